@@ -1,0 +1,64 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { Inflate } from "fflate";
+import { encodeUtf8 } from "../protocol/bytes.ts";
+import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
+import { schemaByName } from "./schemas.ts";
+
+/** The services that every host has alike: the page and the headless entry install the same ones. */
+export const platformServices: PlatformServices = {
+  sha256Hex,
+  inflateRaw,
+  crc32,
+  schema: schemaByName,
+};
+
+export function installCoreServices(): void {
+  installPlatform(platformServices);
+}
+
+export function sha256Hex(content: string | Uint8Array): string {
+  const digest = sha256(typeof content === "string" ? encodeUtf8(content) : content);
+  let hex = "";
+  for (const byte of digest) hex += byte.toString(16).padStart(2, "0");
+  return hex;
+}
+
+/** Small pieces keep a decompression bomb's overshoot to one piece of output. */
+const inputPiece = 4096;
+
+export function inflateRaw(compressed: Uint8Array, cap: number): Uint8Array {
+  const pieces: Uint8Array[] = [];
+  let total = 0;
+  let ended = false;
+  const inflate = new Inflate((piece, final) => {
+    total += piece.length;
+    if (total > cap) throw new Error("output exceeds the declared size");
+    pieces.push(piece);
+    ended ||= final;
+  });
+  for (let at = 0; at === 0 || at < compressed.length; at += inputPiece) {
+    const end = Math.min(at + inputPiece, compressed.length);
+    inflate.push(compressed.subarray(at, end), end === compressed.length);
+  }
+  if (!ended) throw new Error("unexpected end of the data");
+  const output = new Uint8Array(total);
+  let at = 0;
+  for (const piece of pieces) {
+    output.set(piece, at);
+    at += piece.length;
+  }
+  return output;
+}
+
+let crcTable: Uint32Array | undefined;
+
+export function crc32(bytes: Uint8Array): number {
+  crcTable ??= Uint32Array.from({ length: 256 }, (_, n) => {
+    let c = n;
+    for (let k = 0; k < 8; k++) c = c & 1 ? (c >>> 1) ^ 0xedb88320 : c >>> 1;
+    return c;
+  });
+  let crc = 0xffffffff;
+  for (let i = 0; i < bytes.length; i++) crc = crcTable[(crc ^ bytes[i]!) & 0xff]! ^ (crc >>> 8);
+  return (crc ^ 0xffffffff) >>> 0;
+}

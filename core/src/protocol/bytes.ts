@@ -1,0 +1,50 @@
+const alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+const sextets = new Uint8Array(128);
+for (let i = 0; i < alphabet.length; i++) sextets[alphabet.charCodeAt(i)] = i;
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+export function encodeUtf8(text: string): Uint8Array<ArrayBuffer> {
+  return encoder.encode(text);
+}
+
+/** Reads UTF-8 leniently: invalid sequences become U+FFFD and a byte-order mark is dropped. */
+export function decodeUtf8(bytes: Uint8Array): string {
+  return decoder.decode(bytes);
+}
+
+export function base64Encode(bytes: Uint8Array): string {
+  const parts: string[] = [];
+  let part = "";
+  for (let i = 0; i < bytes.length; i += 3) {
+    const left = bytes.length - i;
+    const bits = (bytes[i]! << 16) | ((bytes[i + 1] ?? 0) << 8) | (bytes[i + 2] ?? 0);
+    part += alphabet[bits >> 18]! + alphabet[(bits >> 12) & 63]!;
+    part += left > 1 ? alphabet[(bits >> 6) & 63]! : "=";
+    part += left > 2 ? alphabet[bits & 63]! : "=";
+    if (part.length >= 8192) {
+      parts.push(part);
+      part = "";
+    }
+  }
+  return parts.join("") + part;
+}
+
+/** The bytes of a strict base64 text; anything else is refused with "not base64". */
+export function base64Decode(text: string): Uint8Array<ArrayBuffer> {
+  if (text.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) throw new Error("not base64");
+  const padding = text.endsWith("==") ? 2 : text.endsWith("=") ? 1 : 0;
+  const bytes = new Uint8Array((text.length / 4) * 3 - padding);
+  for (let i = 0, out = 0; i < text.length; i += 4) {
+    const bits =
+      (sextets[text.charCodeAt(i)]! << 18) |
+      (sextets[text.charCodeAt(i + 1)]! << 12) |
+      (sextets[text.charCodeAt(i + 2)]! << 6) |
+      sextets[text.charCodeAt(i + 3)]!;
+    bytes[out++] = bits >> 16;
+    if (out < bytes.length) bytes[out++] = bits >> 8;
+    if (out < bytes.length) bytes[out++] = bits;
+  }
+  return bytes;
+}

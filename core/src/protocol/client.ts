@@ -1,0 +1,68 @@
+import { VornError } from "./error.ts";
+import {
+  apiVersion,
+  type EngineMessage,
+  type MessageEngine,
+  type ReplyType,
+  type RequestType,
+} from "./messages.ts";
+import { loadSchema, validateJson } from "./schema.ts";
+
+export interface ClientOptions {
+  /** Check both directions against the protocol schema; on unless switched off. */
+  validateTraffic?: boolean;
+}
+
+/** Speaks to one engine instance: numbers the requests and turns error replies into refusals. */
+export class EngineClient {
+  readonly engine: MessageEngine;
+  nextId = 1;
+  readonly validateTraffic: boolean;
+
+  constructor(engine: MessageEngine, options: ClientOptions = {}) {
+    loadSchema("engine-api");
+    this.engine = engine;
+    this.validateTraffic = options.validateTraffic ?? true;
+  }
+
+  /** The payload of the reply; anything but the expected reply is a `VornError`. */
+  call<T>(type: RequestType, payload: object, expected: ReplyType): T {
+    const request: EngineMessage = { apiVersion, id: this.nextId++, type, payload };
+    if (this.validateTraffic) checkEngineMessage(request, "Core");
+    const reply = this.engine.handle(request);
+    if (this.validateTraffic) checkEngineMessage(reply, "engine");
+    if (reply.type === "error") {
+      const { code, message, path } = reply.payload as {
+        code: string;
+        message: string;
+        path?: string;
+      };
+      throw new VornError(`ENGINE_${code.toUpperCase()}`, message, path ?? "");
+    }
+    if (reply.id !== request.id) {
+      throw new VornError(
+        "ENGINE_PROTOCOL",
+        `reply id ${reply.id} does not answer request ${request.id}`,
+      );
+    }
+    if (reply.type !== expected) {
+      throw new VornError(
+        "ENGINE_PROTOCOL",
+        `expected '${expected}', engine answered '${reply.type}'`,
+      );
+    }
+    return reply.payload as T;
+  }
+}
+
+/** Refuses a message that does not follow the protocol; `sender` opens the refusal's sentence. */
+export function checkEngineMessage(message: unknown, sender: "Core" | "engine"): void {
+  const [error] = validateJson(message, loadSchema("engine-api"));
+  if (error) {
+    throw new VornError(
+      "ENGINE_PROTOCOL",
+      `${sender} sent a non-conforming message: ${error.message}`,
+      error.pointer,
+    );
+  }
+}

@@ -1,0 +1,280 @@
+import { base64Decode, base64Encode, decodeUtf8, encodeUtf8 } from "./bytes.ts";
+import { messageOf } from "./error.ts";
+import {
+  apiVersion,
+  type EngineDescriptor,
+  type EngineMessage,
+  type EngineSnapshot,
+  type EngineState,
+  type InitPayload,
+  type MessageEngine,
+  type ReplyType,
+  type StepPayload,
+} from "./messages.ts";
+import { platform } from "./platform.ts";
+
+/** An engine's refusal; it leaves the engine as an error reply, never as an exception. */
+export class EngineError extends Error {
+  override readonly name = "EngineError";
+  readonly code: string;
+  /** Where in the request the fault lies, as member names joined by "/"; may be empty. */
+  readonly path: string;
+
+  constructor(code: string, message: string, path = "") {
+    super(message);
+    this.code = code;
+    this.path = path;
+  }
+}
+
+/** The members that an engine's descriptor has of its own; the rest is the same for all. */
+export type DescriptorParts = Pick<
+  EngineDescriptor,
+  "engineId" | "dimensions" | "features" | "limits"
+> & {
+  domains?: string[];
+};
+
+export const engineVersion = "0.1.0";
+
+export function describeEngine(parts: DescriptorParts): EngineDescriptor {
+  return {
+    engineId: parts.engineId,
+    engineVersion,
+    dimensions: parts.dimensions,
+    ...(parts.domains ? { domains: parts.domains } : {}),
+    features: parts.features,
+    deterministic: true,
+    precisions: ["float64"],
+    limits: parts.limits,
+  };
+}
+
+/**
+ * The frame that all engines share: the message envelope, the checks of every request and the
+ * snapshot's encoding. An engine adds its model, its tick and the members of its state.
+ */
+export abstract class Engine implements MessageEngine {
+  abstract readonly descriptor: EngineDescriptor;
+  /** What a snapshot belongs to, as the refusal of a foreign one names it. */
+  protected abstract readonly noun: string;
+  /** Error messages are cut to this length; `internal` ones always to 400. */
+  protected readonly longestMessage: number = Number.POSITIVE_INFINITY;
+
+  protected ready = false;
+  protected tick = 0;
+  /** Seconds per tick. */
+  protected dt = 0;
+
+  /**
+   * Checks the whole payload, sets `dt` and builds the model at tick 0; answers the members of the
+   * ready reply besides `tick`, `bodyCount` first.
+   */
+  protected abstract load(payload: InitPayload): { bodyCount: number };
+  /** Goes `ticks` whole ticks forward and keeps `tick` up to date. */
+  protected abstract advance(ticks: number, payload: StepPayload): void;
+  /** The state's members besides `tick` and `time`. */
+  protected abstract state(): Omit<EngineState, "tick" | "time">;
+  /** The snapshot's members after `engine` and `version`, `tick` included where the engine has it. */
+  protected abstract save(): object;
+  /**
+   * Takes a snapshot's content over, or answers false and changes nothing when it belongs to
+   * another model or another tick.
+   */
+  protected abstract restoreSaved(saved: Record<string, unknown>, tick: number): boolean;
+  /** Drops the model. */
+  protected abstract clear(): void;
+
+  handle(request: unknown): EngineMessage {
+    const { apiVersion: version, id, type, payload } = (request ?? {}) as Partial<EngineMessage>;
+    try {
+      if (version !== apiVersion) {
+        throw new EngineError(
+          "unsupported_api_version",
+          `engine speaks API ${apiVersion}, got ${version}`,
+        );
+      }
+      const [replyType, answer] = this.answer(String(type), payload ?? {});
+      return { apiVersion, id: id as number, type: replyType, payload: answer };
+    } catch (thrown) {
+      const replyId = Number.isInteger(id) && (id as number) >= 0 ? (id as number) : 0;
+      return { apiVersion, id: replyId, type: "error", payload: this.errorPayload(thrown) };
+    }
+  }
+
+  private answer(type: string, payload: object): [ReplyType, object] {
+    switch (type) {
+      case "describe":
+        return ["descriptor", this.descriptor];
+      case "init":
+        return ["ready", this.init(payload as InitPayload)];
+      case "step":
+        return ["state", this.step(payload as StepPayload)];
+      case "snapshot":
+        return ["snapshotData", this.snapshot()];
+      case "restore":
+        this.restore(payload as EngineSnapshot);
+        return ["ok", {}];
+      case "dispose":
+        this.drop();
+        return ["ok", {}];
+      default:
+        throw new EngineError("invalid_argument", `unknown request type '${type}'`);
+    }
+  }
+
+  private init(payload: InitPayload): object {
+    this.drop();
+    try {
+      const { bodyCount, ...extras } = this.load(payload);
+      this.ready = true;
+      return { bodyCount, tick: 0, ...extras };
+    } catch (thrown) {
+      this.drop();
+      throw thrown;
+    }
+  }
+
+  private step(payload: StepPayload): EngineState {
+    this.requireReady("step");
+    const { ticks } = payload;
+    if (!Number.isInteger(ticks) || ticks < 1 || ticks > 1000) {
+      throw new EngineError("invalid_argument", "ticks must be an integer in [1, 1000]", "ticks");
+    }
+    this.advance(ticks, payload);
+    const state = this.state() as EngineState;
+    return withClock(this.tick, this.tick * this.dt, state);
+  }
+
+  private snapshot(): EngineSnapshot {
+    this.requireReady("snapshot");
+    const text = JSON.stringify({
+      engine: this.descriptor.engineId,
+      version: engineVersion,
+      ...this.save(),
+    });
+    return {
+      tick: this.tick,
+      stateSha256: platform().sha256Hex(text),
+      data: base64Encode(encodeUtf8(text)),
+    };
+  }
+
+  private restore(snapshot: EngineSnapshot): void {
+    this.requireReady("restore");
+    let text: string;
+    try {
+      text = decodeUtf8(base64Decode(snapshot.data));
+    } catch {
+      throw new EngineError("invalid_argument", "snapshot data is not valid base64", "data");
+    }
+    if (platform().sha256Hex(text) !== snapshot.stateSha256) {
+      throw new EngineError(
+        "invalid_argument",
+        "snapshot hash does not match its data",
+        "stateSha256",
+      );
+    }
+    let saved: Record<string, unknown>;
+    try {
+      saved = JSON.parse(text);
+    } catch {
+      throw new EngineError("invalid_argument", "snapshot data is not readable", "data");
+    }
+    const own = saved?.engine === this.descriptor.engineId && saved.version === engineVersion;
+    if (!own) throw new EngineError("invalid_argument", this.foreignSnapshot(), "data");
+    if (!this.restoreSaved(saved, snapshot.tick)) {
+      throw new EngineError(
+        "invalid_argument",
+        `snapshot does not belong to this ${this.noun}`,
+        "data",
+      );
+    }
+  }
+
+  /** The refusal of a snapshot that another engine or version wrote. */
+  protected foreignSnapshot(): string {
+    return `snapshot does not belong to this ${this.noun}`;
+  }
+
+  private requireReady(request: string): void {
+    if (!this.ready) {
+      throw new EngineError("not_initialized", `send 'init' before '${request}'`);
+    }
+  }
+
+  private drop(): void {
+    this.ready = false;
+    this.tick = 0;
+    this.clear();
+  }
+
+  private errorPayload(thrown: unknown): object {
+    if (!(thrown instanceof EngineError)) {
+      return { code: "internal", message: messageOf(thrown).slice(0, 400) };
+    }
+    const message = thrown.message.slice(0, this.longestMessage);
+    return thrown.path === ""
+      ? { code: thrown.code, message }
+      : { code: thrown.code, message, path: thrown.path };
+  }
+}
+
+/**
+ * Gives `target` a member that is computed when it is first read, so that a run that shows only its
+ * last tick doesn't pay for the reports of the others. `compute` must hold the values of its own
+ * tick: the engine may be ticks further by the time somebody reads.
+ */
+export function lazyMember<K extends string, V>(
+  target: object,
+  name: K,
+  compute: () => V,
+): asserts target is { [key in K]: V } {
+  Object.defineProperty(target, name, {
+    enumerable: true,
+    configurable: true,
+    get() {
+      const value = compute();
+      Object.defineProperty(target, name, { enumerable: true, value });
+      return value;
+    },
+  });
+}
+
+/** Refuses a time step outside the range of the engines that step in real time. */
+export function requireTimestep(dt: number): number {
+  if (!Number.isFinite(dt) || dt < 0.0001 || dt > 0.02) {
+    throw new EngineError(
+      "invalid_argument",
+      "fixedTimestep must be within [0.0001, 0.02]",
+      "determinism/fixedTimestep",
+    );
+  }
+  return dt;
+}
+
+export function requirePrecision(precision: string): void {
+  if (precision !== "float64") {
+    throw new EngineError(
+      "unsupported_feature",
+      "this engine computes in float64 only",
+      "determinism/precision",
+    );
+  }
+}
+
+/** `refusal` is the engine's own sentence for a foreign integrator. */
+export function requireIntegrator(integrator: string, own: string, refusal: string): void {
+  if (integrator !== own) {
+    throw new EngineError("unsupported_feature", refusal, "determinism/integrator");
+  }
+}
+
+/** The clock members first, then the engine's; lazy members stay lazy. */
+function withClock(tick: number, time: number, members: object): EngineState {
+  const state = { tick, time };
+  for (const name of Object.keys(members)) {
+    Object.defineProperty(state, name, Object.getOwnPropertyDescriptor(members, name)!);
+  }
+  return state;
+}

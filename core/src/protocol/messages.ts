@@ -1,0 +1,133 @@
+import type { Quaternion, Vector3 } from "./math.ts";
+import type { JsonSchema } from "./platform.ts";
+
+export const apiVersion = "0.1";
+
+export type RequestType = "describe" | "init" | "step" | "snapshot" | "restore" | "dispose";
+export type ReplyType = "descriptor" | "ready" | "state" | "snapshotData" | "ok" | "error";
+
+export interface EngineMessage {
+  apiVersion: string;
+  id: number;
+  type: string;
+  payload: object;
+}
+
+export interface EngineDescriptor {
+  engineId: string;
+  engineVersion: string;
+  dimensions: number[];
+  domains?: string[];
+  features: string[];
+  deterministic: true;
+  precisions: string[];
+  limits: Record<string, number>;
+}
+
+/** What a pack, or a caller that only wants a descriptor, asks of an engine. */
+export interface EngineRequirement {
+  id: string;
+  min: string;
+  maxExclusive: string;
+  features?: string[];
+}
+
+export interface Determinism {
+  /** Seconds per tick. */
+  fixedTimestep: number;
+  integrator: string;
+  solverIterations: number;
+  seed: number;
+  precision: string;
+}
+
+/**
+ * The request that loads a model into an engine. The documents are the resolved ones, without any
+ * parameter reference; each engine reads the one it needs and casts it to its own input type.
+ */
+export interface InitPayload {
+  packId: string;
+  packSha256: string;
+  scene?: object;
+  circuit?: object;
+  mechanism?: object;
+  logic?: object;
+  design?: object;
+  parameters: Record<string, number>;
+  determinism: Determinism;
+}
+
+export interface StepPayload {
+  ticks: number;
+  /** Live input values, 0 or 1 by input id. */
+  inputs?: Record<string, number>;
+}
+
+export interface BodyState {
+  id: string;
+  position: Vector3;
+  rotation: Quaternion;
+  linearVelocity: Vector3;
+  angularVelocity: Vector3;
+  sleeping?: boolean;
+}
+
+/** A design engine's values by key, a name or "name:id"; a key that is absent has no value. */
+export type DesignValueMap = Record<string, number>;
+
+/** What a design engine tells its editors and drawings; each kind has a type of its own. */
+export type DesignReport = object;
+
+export interface EngineState {
+  tick: number;
+  time: number;
+  bodies?: BodyState[];
+  events?: object[];
+  circuit?: object;
+  joints?: object[];
+  logic?: object;
+  design?: DesignReport;
+  values?: DesignValueMap;
+}
+
+export interface EngineSnapshot {
+  tick: number;
+  stateSha256: string;
+  data: string;
+}
+
+/** Whatever can answer engine messages; it never throws. */
+export interface MessageEngine {
+  handle(request: unknown): EngineMessage;
+}
+
+/**
+ * The envelope alone: payloads are judged by the engines, whose refusals say more than a schema
+ * could, and builder runs check every tick, so this must stay cheap.
+ */
+export const engineApiSchema: JsonSchema = {
+  type: "object",
+  required: ["apiVersion", "id", "type", "payload"],
+  additionalProperties: false,
+  properties: {
+    apiVersion: { const: apiVersion },
+    id: { type: "integer", minimum: 0 },
+    type: {
+      enum: [
+        "describe",
+        "init",
+        "step",
+        "snapshot",
+        "restore",
+        "dispose",
+        "descriptor",
+        "ready",
+        "state",
+        "snapshotData",
+        "ok",
+        "error",
+      ],
+    },
+    payload: { type: "object" },
+  },
+};

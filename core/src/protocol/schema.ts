@@ -1,0 +1,314 @@
+import { escapePointerToken, VornError } from "./error.ts";
+import { type JsonSchema, platform } from "./platform.ts";
+
+/** One finding of the validator: where in the value, and what is wrong there. */
+export interface SchemaError {
+  pointer: string;
+  message: string;
+}
+
+type SchemaObject = { readonly [keyword: string]: unknown };
+
+const annotations = new Set(
+  "$schema $id $comment $defs title description default examples deprecated".split(" "),
+);
+const assertions = new Set(
+  (
+    "type enum const properties required additionalProperties patternProperties minProperties items " +
+    "minItems maxItems uniqueItems contains minimum maximum exclusiveMinimum exclusiveMaximum " +
+    "minLength maxLength pattern $ref oneOf anyOf allOf"
+  ).split(" "),
+);
+
+const loaded = new Map<string, JsonSchema>();
+const patterns = new Map<string, RegExp>();
+
+/** The named schema of the host, checked once and kept. */
+export function loadSchema(name: string): JsonSchema {
+  let schema = loaded.get(name);
+  if (schema === undefined) {
+    schema = platform().schema(name);
+    checkSchema(schema);
+    loaded.set(name, schema);
+  }
+  return schema;
+}
+
+/** Refuses a schema that uses anything the validator does not know. */
+export function checkSchema(node: JsonSchema, root: JsonSchema = node, location = "#"): void {
+  if (typeof node === "boolean") return;
+  for (const key of Object.keys(node)) {
+    if (!annotations.has(key) && !assertions.has(key)) {
+      throw new VornError("SCHEMA_UNSUPPORTED", `unsupported keyword ${key}`, location);
+    }
+  }
+  if (typeof node.$ref === "string") resolveReference(node.$ref, root);
+  if (typeof node.pattern === "string") compiled(node.pattern);
+  const check = (schema: unknown, place: string) =>
+    checkSchema(schema as JsonSchema, root, `${location}/${place}`);
+  for (const [name, schema] of members(node.properties)) check(schema, `properties/${name}`);
+  for (const [pattern, schema] of members(node.patternProperties)) {
+    compiled(pattern);
+    check(schema, `patternProperties/${pattern}`);
+  }
+  for (const keyword of ["items", "contains", "additionalProperties"]) {
+    if (node[keyword] !== undefined) check(node[keyword], keyword);
+  }
+  for (const keyword of ["oneOf", "anyOf", "allOf"]) {
+    list(node[keyword]).forEach((schema, i) => {
+      check(schema, `${keyword}/${i}`);
+    });
+  }
+  for (const [name, schema] of members(node.$defs)) check(schema, `$defs/${name}`);
+}
+
+/** Everything in which the value departs from the schema, in the order found. */
+export function validateJson(
+  value: unknown,
+  schema: JsonSchema,
+  root: JsonSchema = schema,
+): SchemaError[] {
+  const errors: SchemaError[] = [];
+  validateValue(value, schema, root, "", errors);
+  return errors;
+}
+
+/** The same JSON value, whatever the order of object members. */
+export function deepEqual(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  if (Array.isArray(a) || Array.isArray(b)) {
+    return (
+      Array.isArray(a) &&
+      Array.isArray(b) &&
+      a.length === b.length &&
+      a.every((element, i) => deepEqual(element, b[i]))
+    );
+  }
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every(
+      key => Object.hasOwn(b, key) && deepEqual((a as SchemaObject)[key], (b as SchemaObject)[key]),
+    )
+  );
+}
+
+function validateValue(
+  value: unknown,
+  schema: JsonSchema,
+  root: JsonSchema,
+  pointer: string,
+  errors: SchemaError[],
+): void {
+  if (schema === true) return;
+  const report = (message: string, at = pointer) => errors.push({ pointer: at, message });
+  if (schema === false) {
+    report("no value is allowed here");
+    return;
+  }
+  const recurse = (child: unknown, node: unknown, at = pointer) =>
+    validateValue(child, node as JsonSchema, root, at, errors);
+
+  if (typeof schema.$ref === "string") recurse(value, resolveReference(schema.$ref, root));
+  if (schema.type !== undefined) {
+    const types = (Array.isArray(schema.type) ? schema.type : [schema.type]) as string[];
+    if (!types.some(type => matchesType(value, type))) {
+      // a mismatched type makes every further finding noise
+      report(`expected type ${types.join("/")}, got ${typeName(value)}`);
+      return;
+    }
+  }
+  if (Object.hasOwn(schema, "const") && !deepEqual(value, schema.const)) {
+    report(`must equal ${JSON.stringify(schema.const)}`);
+  }
+  if (Array.isArray(schema.enum) && !schema.enum.some(allowed => deepEqual(value, allowed))) {
+    report(`must be one of ${schema.enum.map(allowed => JSON.stringify(allowed)).join(", ")}`);
+  }
+  if (typeof value === "number" && Number.isFinite(value)) checkBounds(value, schema, report);
+  else if (typeof value === "string") checkText(value, schema, report);
+  else if (Array.isArray(value)) {
+    const { minItems, maxItems, items, contains } = schema;
+    if (typeof minItems === "number" && value.length < minItems) {
+      report(`needs at least ${minItems} items`);
+    }
+    if (typeof maxItems === "number" && value.length > maxItems) {
+      report(`allows at most ${maxItems} items`);
+    }
+    if (schema.uniqueItems === true) {
+      const repeat = firstRepeat(value);
+      if (repeat >= 0) report(`items must be unique (item ${repeat} repeats)`);
+    }
+    if (items !== undefined) {
+      for (let i = 0; i < value.length; i++) recurse(value[i], items, `${pointer}/${i}`);
+    }
+    if (
+      contains !== undefined &&
+      !value.some(element => validateJson(element, contains as JsonSchema, root).length === 0)
+    ) {
+      report("no item matches the required 'contains' schema");
+    }
+  } else if (typeof value === "object" && value !== null) {
+    const object = value as SchemaObject;
+    for (const name of list(schema.required) as string[]) {
+      if (!Object.hasOwn(object, name)) report(`missing required property '${name}'`);
+    }
+    const keys = Object.keys(object);
+    if (typeof schema.minProperties === "number" && keys.length < schema.minProperties) {
+      report(`needs at least ${schema.minProperties} properties`);
+    }
+    const properties = (schema.properties ?? {}) as SchemaObject;
+    const byPattern = members(schema.patternProperties);
+    const additional = schema.additionalProperties;
+    for (const key of keys) {
+      const at = `${pointer}/${escapePointerToken(key)}`;
+      let known = false;
+      if (Object.hasOwn(properties, key)) {
+        known = true;
+        recurse(object[key], properties[key], at);
+      }
+      for (const [pattern, node] of byPattern) {
+        if (!compiled(pattern).test(key)) continue;
+        known = true;
+        recurse(object[key], node, at);
+      }
+      if (known || additional === undefined) continue;
+      if (additional === false) report(`unknown property '${key}'`, at);
+      else recurse(object[key], additional, at);
+    }
+  }
+  for (const node of list(schema.allOf)) recurse(value, node);
+  if (schema.anyOf !== undefined) checkAlternatives("anyOf", value, schema, root, pointer, errors);
+  if (schema.oneOf !== undefined) checkAlternatives("oneOf", value, schema, root, pointer, errors);
+}
+
+function checkBounds(value: number, schema: SchemaObject, report: (message: string) => void): void {
+  const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = schema;
+  if (typeof minimum === "number" && value < minimum) report(`must be >= ${minimum}`);
+  if (typeof maximum === "number" && value > maximum) report(`must be <= ${maximum}`);
+  if (typeof exclusiveMinimum === "number" && value <= exclusiveMinimum) {
+    report(`must be > ${exclusiveMinimum}`);
+  }
+  if (typeof exclusiveMaximum === "number" && value >= exclusiveMaximum) {
+    report(`must be < ${exclusiveMaximum}`);
+  }
+}
+
+function checkText(value: string, schema: SchemaObject, report: (message: string) => void): void {
+  const { minLength, maxLength, pattern } = schema;
+  if (typeof minLength === "number" || typeof maxLength === "number") {
+    let length = 0;
+    for (const _ of value) length++;
+    if (typeof minLength === "number" && length < minLength) {
+      report(`string shorter than ${minLength}`);
+    }
+    if (typeof maxLength === "number" && length > maxLength) {
+      report(`string longer than ${maxLength}`);
+    }
+  }
+  if (typeof pattern === "string" && !compiled(pattern).test(value)) {
+    report(`does not match pattern ${pattern}`);
+  }
+}
+
+function checkAlternatives(
+  keyword: "anyOf" | "oneOf",
+  value: unknown,
+  schema: SchemaObject,
+  root: JsonSchema,
+  pointer: string,
+  errors: SchemaError[],
+): void {
+  const findings = list(schema[keyword]).map(node => validateJson(value, node as JsonSchema, root));
+  const matching = findings.filter(found => found.length === 0).length;
+  if (matching === 0) {
+    errors.push({ pointer, message: `no alternative of ${keyword} matches` });
+    const closest = findings.reduce(
+      (best, found) => (found.length < best.length ? found : best),
+      findings[0] ?? [],
+    );
+    for (const error of closest) {
+      errors.push({ pointer: pointer + error.pointer, message: error.message });
+    }
+  } else if (keyword === "oneOf" && matching > 1) {
+    errors.push({ pointer, message: "matches more than one alternative of oneOf" });
+  }
+}
+
+function resolveReference(reference: string, root: JsonSchema): JsonSchema {
+  if (reference === "#") return root;
+  const prefix = "#/$defs/";
+  const name = reference.slice(prefix.length);
+  const definitions =
+    typeof root === "boolean" ? undefined : (root.$defs as SchemaObject | undefined);
+  if (!reference.startsWith(prefix) || !definitions || !Object.hasOwn(definitions, name)) {
+    throw new VornError("SCHEMA_UNSUPPORTED", `bad $ref ${reference}`);
+  }
+  return definitions[name] as JsonSchema;
+}
+
+function matchesType(value: unknown, type: string): boolean {
+  switch (type) {
+    case "null":
+      return value === null;
+    case "boolean":
+    case "string":
+      return typeof value === type;
+    case "number":
+      return typeof value === "number" && Number.isFinite(value);
+    case "integer":
+      return Number.isInteger(value);
+    case "array":
+      return Array.isArray(value);
+    case "object":
+      return typeof value === "object" && value !== null && !Array.isArray(value);
+    default:
+      return false;
+  }
+}
+
+function typeName(value: unknown): string {
+  if (value === null) return "null";
+  if (Array.isArray(value)) return "array";
+  return Number.isInteger(value) ? "integer" : typeof value;
+}
+
+/**
+ * The first position whose element equals an earlier one, or -1. Elements are grouped by a text
+ * that equal ones share, so that a long list of distinct elements stays quick.
+ */
+function firstRepeat(elements: unknown[]): number {
+  const seen = new Map<string, unknown[]>();
+  for (let i = 0; i < elements.length; i++) {
+    const element = elements[i];
+    const group =
+      typeof element === "object" && element !== null
+        ? `{${Object.keys(element).sort().join()}${Object.values(element)
+            .map(v => (typeof v === "object" ? "" : String(v)))
+            .sort()
+            .join()}`
+        : `${typeof element}${String(element)}`;
+    const equals = seen.get(group);
+    if (!equals) seen.set(group, [element]);
+    else if (equals.some(earlier => deepEqual(earlier, element))) return i;
+    else equals.push(element);
+  }
+  return -1;
+}
+
+function compiled(pattern: string): RegExp {
+  let regex = patterns.get(pattern);
+  if (!regex) {
+    regex = new RegExp(pattern, "u");
+    patterns.set(pattern, regex);
+  }
+  return regex;
+}
+
+function members(value: unknown): [string, unknown][] {
+  return typeof value === "object" && value !== null ? Object.entries(value) : [];
+}
+
+function list(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
