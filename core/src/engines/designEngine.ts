@@ -72,3 +72,17 @@ export abstract class StaticDesignEngine<Design extends object> extends DesignEn
     this.solved = {};
   }
 }
+
+/** Refuses a design; `place` is the path of the faulty member inside it. */
+export function refuseDesign(message: string, place: string, code = "invalid_design"): never {
+  throw new EngineError(code, message, `design/${place}`);
+}
+
+/** Whether a text can name an element of a design. */
+export function isDesignId(value: unknown): value is string {
+  return typeof value === "string" && /^[a-z][a-z0-9_]{0,63}$/.test(value);
+}
+
+export function isPositive(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value) && value > 0;
+}

@@ -72,6 +72,13 @@ export interface BodyState {
   sleeping?: boolean;
 }
 
+/** Radians for a joint that turns, metres for one that slides, and their rates. */
+export interface JointState {
+  position: number;
+  velocity: number;
+  acceleration: number;
+}
+
 /** A design engine's values by key, a name or "name:id"; a key that is absent has no value. */
 export type DesignValueMap = Record<string, number>;
 
@@ -84,7 +91,7 @@ export interface EngineState {
   bodies?: BodyState[];
   events?: object[];
   circuit?: object;
-  joints?: object[];
+  joints?: Record<string, JointState>;
   logic?: object;
   design?: DesignReport;
   values?: DesignValueMap;

@@ -1,0 +1,8 @@
+import { installPackages, run } from "./steps.mjs";
+
+// Everything from a fresh clone to the Lab in the browser; vite prints the address.
+installPackages();
+run("node", ["bin/vornpack", "build"]);
+run("node", ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
+console.log("\nThe VORNALIS Lab is ready. Open this address in a browser (Ctrl+C stops it):");
+run("node", ["node_modules/vite/bin/vite.js", "preview", ...process.argv.slice(2)]);

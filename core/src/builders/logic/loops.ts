@@ -1,0 +1,51 @@
+import { orderGates } from "../../engines/digital-logic/gateOrder.ts";
+import type { LogicDesignWire } from "../../packs/documents/builderTasks.ts";
+
+const gates = new Set(["and", "or", "not", "xor"]);
+
+/**
+ * Gates that drive each other in a ring, in the direction of the signal, or null when there is no
+ * such ring among the components. `drivers` names, for each id, the parts that feed its inputs.
+ */
+export function findCombinationalLoop(
+  components: readonly { id: string; type: string }[],
+  drivers: ReadonlyMap<string, readonly string[]>,
+): string[] | null {
+  const ids = components.filter(({ type }) => gates.has(type)).map(({ id }) => id);
+  const indexOf = new Map(ids.map((id, i) => [id, i]));
+  const { loop } = orderGates(
+    ids.map(id => (drivers.get(id) ?? []).flatMap(driver => indexOf.get(driver) ?? [])),
+  );
+  return loop ? loop.map(i => ids[i]!) : null;
+}
+
+/**
+ * For each flip-flop whose output comes back to it, the shortest way round: the flip-flop and then
+ * the parts up to the one that feeds it.
+ */
+export function findFeedbackLoops(
+  ids: readonly string[],
+  types: ReadonlyMap<string, string>,
+  wires: readonly Pick<LogicDesignWire, "from" | "to">[],
+): string[][] {
+  return ids.flatMap(id => {
+    const loop = types.get(id) === "dff" ? wayBack(id, wires) : null;
+    return loop ? [loop] : [];
+  });
+}
+
+function wayBack(
+  start: string,
+  wires: readonly Pick<LogicDesignWire, "from" | "to">[],
+): string[] | null {
+  const paths = new Map([[start, [start]]]);
+  // a map hands out its entries in the order they came in, the new ones included
+  for (const [part, path] of paths) {
+    for (const { from, to } of wires) {
+      if (from.part !== part) continue;
+      if (to.part === start) return path;
+      if (!paths.has(to.part)) paths.set(to.part, [...path, to.part]);
+    }
+  }
+  return null;
+}

@@ -1,0 +1,74 @@
+import type { DesignValueInfo } from "../run/designKinds.ts";
+import { isDesignId, refuseDesign } from "./designEngine.ts";
+
+/** The bounds of a quantity, both included, and its unit as refusals write it. */
+export type ValueRange = readonly [lowest: number, highest: number, unit?: string];
+
+export function inRange(value: unknown, [lowest, highest]: ValueRange): value is number {
+  return typeof value === "number" && value >= lowest && value <= highest;
+}
+
+export function rangeText([lowest, highest, unit]: ValueRange): string {
+  return `${lowest} to ${highest} ${unit}`;
+}
+
+/** Refuses a value outside its range; the message is the subject followed by the range. */
+export function requireRange(
+  value: unknown,
+  range: ValueRange,
+  subject: string,
+  place: string,
+): void {
+  if (!inRange(value, range)) refuseDesign(`${subject} ${rangeText(range)}`, place);
+}
+
+export function requireList(list: unknown, name: string): void {
+  if (!Array.isArray(list)) refuseDesign(`'${name}' must be a list`, name);
+}
+
+/** Refuses more elements than the engine takes; `place` is the list that holds them. */
+export function requireAtMost(limit: number, count: number, name: string, place = name): void {
+  if (count > limit) refuseDesign(`more than ${limit} ${name}`, place, "limit_exceeded");
+}
+
+/** Takes an element's id for its namespace; one that is no id or is taken already gets `refusal`. */
+export function takeId(
+  taken: Set<string>,
+  element: { id: string },
+  refusal: string,
+  place: string,
+): void {
+  const id: unknown = element?.id;
+  if (!isDesignId(id) || taken.has(id)) refuseDesign(refusal, place);
+  taken.add(id);
+}
+
+/** Values that an engine reports for each of some elements: their units by name. */
+export interface ElementValues {
+  units: ReadonlyMap<string, string>;
+  /** Whether the design has an element of that id to which the values apply. */
+  applyTo(id: string): boolean;
+}
+
+/** Looks a value key, "name" or "name:element", up in what an engine reports for a design. */
+export function findValueUnit(
+  key: string,
+  totals: ReadonlyMap<string, string>,
+  elements: readonly ElementValues[],
+): DesignValueInfo | null {
+  const [name = "", id] = key.split(":");
+  const unit =
+    id === undefined
+      ? totals.get(name)
+      : elements.find(({ units, applyTo }) => units.has(name) && applyTo(id))?.units.get(name);
+  return unit === undefined ? null : { unit };
+}
+
+/** A table of units by name; names come from files, so a plain object won't do. */
+export function unitTable(units: Readonly<Record<string, string>>): ReadonlyMap<string, string> {
+  return new Map(Object.entries(units));
+}
+
+export function hasId(elements: readonly { id: string }[] | undefined, id: unknown): boolean {
+  return (elements ?? []).some(element => element.id === id);
+}

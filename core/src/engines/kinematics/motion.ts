@@ -1,0 +1,228 @@
+import { EngineError } from "../../protocol/engine.ts";
+import { largestMagnitude } from "../linear.ts";
+import { at, Constraints, type Coordinates } from "./constraints.ts";
+import { LuFactors } from "./luFactors.ts";
+import type { Joint, Mechanism } from "./mechanism.ts";
+import { cannotAssemble, deadCentre } from "./refusals.ts";
+
+/** Coordinates with their first and second derivatives at a time; never changed once made. */
+export interface MotionState {
+  q: Coordinates;
+  qd: Coordinates;
+  qdd: Coordinates;
+  t: number;
+}
+
+/** What to throw when the links don't meet, and when nothing decides where they go. */
+interface Refusal {
+  apart(): EngineError;
+  stuck(): EngineError;
+}
+
+const largestStep = (2 * Math.PI) / 180;
+/** Pivots below this share of the largest entry mean that the driver has lost its grip. */
+const regularity = 1e-9;
+const solvable = 1e-14;
+
+/** Finds where the links of a mechanism are, and how they move, as its driver turns. */
+export class LinkageMotion {
+  private readonly constraints: Constraints;
+  private readonly factors: LuFactors;
+  private readonly rates: Float64Array;
+  private readonly step: number[];
+  private readonly trial: number[];
+  private readonly tolerance: number;
+  /**
+   * The determinant's sign at the start. It can only change in a dead centre, so a pose with the
+   * other sign belongs to another way of assembling the links.
+   */
+  private side = 1;
+
+  constructor(
+    private readonly mechanism: Mechanism,
+    private readonly maxIterations: number,
+  ) {
+    this.constraints = new Constraints(mechanism);
+    this.factors = new LuFactors(mechanism.size);
+    this.rates = new Float64Array(mechanism.size);
+    this.step = zeros(mechanism.size);
+    this.trial = zeros(mechanism.size);
+    this.tolerance = 1e-12 * Math.max(1, mechanism.scale);
+  }
+
+  /** Puts the links together at the driver's start angle. */
+  assemble(): Coordinates {
+    const start = this.driverAngle(0);
+    const q = this.solve(initialGuess(this.mechanism), start);
+    if (typeof q === "string") throw cannotAssemble.atStart();
+    if (!this.isRegular(q, start)) throw deadCentre.atAngle(start);
+    this.side = this.factors.sign;
+    return q;
+  }
+
+  /** Refuses a mechanism whose turning driver gets stuck before it has been all the way round. */
+  requireFullTurn(assembled: Coordinates): void {
+    const { driver } = this.mechanism;
+    if (!driver || driver.speed === 0) return;
+    const step = Math.sign(driver.speed) * largestStep;
+    let q = assembled;
+    for (let k = 1; k <= 180; k++) {
+      const angle = driver.start + k * step;
+      q = this.turn(q, angle - step, angle, {
+        apart: () => cannotAssemble.inFullTurn(angle),
+        stuck: () => deadCentre.atAngle(angle),
+      });
+      if (!this.isRegular(q, angle)) throw deadCentre.atAngle(angle);
+    }
+  }
+
+  /** Follows the links from their pose at one time to another, in small turns of the driver. */
+  follow(q: Coordinates, from: number, to: number): Coordinates {
+    const { driver } = this.mechanism;
+    if (!driver || driver.speed === 0) return q;
+    const travel = Math.abs(driver.speed * (to - from));
+    const steps = Math.max(1, Math.ceil(travel / largestStep));
+    let pose = q;
+    let before = this.driverAngle(from);
+    for (let i = 1; i <= steps; i++) {
+      const time = from + ((to - from) * i) / steps;
+      const angle = this.driverAngle(time);
+      pose = this.turn(pose, before, angle, {
+        apart: () => cannotAssemble.atTime(time, angle),
+        stuck: () => deadCentre.atTime(time),
+      });
+      before = angle;
+    }
+    return pose;
+  }
+
+  /** The velocities and accelerations that belong to a pose. */
+  stateAt(q: Coordinates, t: number): MotionState {
+    const { driver, size } = this.mechanism;
+    if (!this.isRegular(q, this.driverAngle(t))) throw deadCentre.atTime(t);
+    const { rates } = this;
+    rates.fill(0);
+    if (driver) rates[size - 1] = driver.speed;
+    const qd = this.factors.solve(rates, zeros(size));
+    this.constraints.accelerationTerms(q, qd, rates);
+    const qdd = this.factors.solve(rates, zeros(size));
+    if (!qd.every(Number.isFinite) || !qdd.every(Number.isFinite)) {
+      throw new EngineError("numerical_failure", "velocities or accelerations are not finite");
+    }
+    return { q, qd, qdd, t };
+  }
+
+  private driverAngle(t: number): number {
+    const { driver } = this.mechanism;
+    return driver ? driver.start + driver.speed * t : 0;
+  }
+
+  /** Leaves the factors of the pose behind. */
+  private isRegular(q: Coordinates, driverAngle: number): boolean {
+    this.constraints.evaluate(q, driverAngle);
+    return this.factors.factor(this.constraints.jacobian, regularity);
+  }
+
+  /**
+   * The pose that the links reach when the driver turns from one angle to another. Close to a dead
+   * centre they swing so fast that a whole step may fail or end on the other way of assembling them;
+   * then the turn is made in two parts, uneven ones so as not to stop on a dead centre at a round angle.
+   */
+  private turn(
+    q: Coordinates,
+    from: number,
+    to: number,
+    refusal: Refusal,
+    divisions = 12,
+  ): Coordinates {
+    const reached = this.solve(q, to);
+    const failed = typeof reached === "string";
+    if (!failed && this.factors.sign === this.side) return reached;
+    if (divisions === 0) throw refusal[failed ? reached : "stuck"]();
+    const between = from + 0.4 * (to - from);
+    const part = this.turn(q, from, between, refusal, divisions - 1);
+    return this.turn(part, between, to, refusal, divisions - 1);
+  }
+
+  /**
+   * Newton's method from a pose close by; a step that makes matters worse is halved. Leaves the
+   * factors of the pose behind, or says why there is none.
+   */
+  private solve(from: Coordinates, driverAngle: number): Coordinates | keyof Refusal {
+    const { constraints, factors, step, trial, tolerance } = this;
+    const { residuals, jacobian } = constraints;
+    const errorAt = (pose: Coordinates) => {
+      constraints.evaluate(pose, driverAngle);
+      return largestMagnitude(residuals);
+    };
+
+    const q = from.slice();
+    let error = errorAt(q);
+    for (let i = 0; i < this.maxIterations && error > tolerance; i++) {
+      if (!factors.factor(jacobian, solvable)) return "stuck";
+      factors.solve(residuals, step);
+      let tried = error;
+      for (let tries = 0, share = 1; tries < 30; tries++, share /= 2) {
+        for (let k = 0; k < q.length; k++) trial[k] = q[k]! - share * step[k]!;
+        tried = errorAt(trial);
+        if (tried < error || tried <= tolerance) break;
+      }
+      if (!(tried < error || tried <= tolerance)) return "apart";
+      copy(trial, q);
+      error = tried;
+    }
+    if (!(error <= tolerance)) return "apart";
+
+    // one more step takes the pose to the last digits
+    if (factors.factor(jacobian, solvable) && error > 0) {
+      factors.solve(residuals, step);
+      for (let k = 0; k < q.length; k++) trial[k] = q[k]! - step[k]!;
+      if (errorAt(trial) < error) copy(trial, q);
+    }
+    return q;
+  }
+}
+
+const zeros = (size: number): number[] => new Array(size).fill(0);
+
+function copy(from: readonly number[], to: number[]): void {
+  for (let i = 0; i < to.length; i++) to[i] = from[i]!;
+}
+
+/** Lays the links out from the ground outwards, joint by joint, by the hints that they carry. */
+function initialGuess({ links, joints, driver, ground, size }: Mechanism): Coordinates {
+  const q = zeros(size);
+  const placed = new Set([ground]);
+
+  const place = (joint: Joint, from: number, to: number, orientation: 1 | -1) => {
+    if (!placed.has(from) || placed.has(to)) return;
+    const { slot, guess } = links[to]!;
+    const fromSlot = links[from]!.slot;
+    const fromPhi = at(q, fromSlot, 2);
+    let phi = guess?.phi ?? 0;
+    if (driver && joint === joints[driver.joint]) {
+      phi = fromPhi + orientation * joint.sign * driver.start;
+    } else if (joint.type !== "revolute") phi = fromPhi + orientation * joint.rel;
+    const [there, here] = orientation === 1 ? [joint.pa, joint.pb] : [joint.pb, joint.pa];
+    const x = at(q, fromSlot, 0) + turnedX(there, fromPhi) - turnedX(here, phi);
+    const y = at(q, fromSlot, 1) + turnedY(there, fromPhi) - turnedY(here, phi);
+    q.splice(3 * slot, 3, ...(guess?.placed ? [guess.x, guess.y, phi] : [x, y, phi]));
+    placed.add(to);
+  };
+
+  // a slide says little about where its block is, so it places a link only when nothing else does
+  for (const slidesToo of [false, true]) {
+    for (let before = 0; before < placed.size; ) {
+      before = placed.size;
+      for (const joint of joints) {
+        if (joint.type === "prismatic" && !slidesToo) continue;
+        place(joint, joint.a, joint.b, 1);
+        place(joint, joint.b, joint.a, -1);
+      }
+    }
+  }
+  return q;
+}
+
+const turnedX = ([x, y]: Joint["pa"], phi: number) => Math.cos(phi) * x - Math.sin(phi) * y;
+const turnedY = ([x, y]: Joint["pa"], phi: number) => Math.sin(phi) * x + Math.cos(phi) * y;

@@ -1,0 +1,220 @@
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import {
+  byId,
+  changedMembers,
+  frozenMemberProblems,
+  insideArea,
+  memberProblem,
+  offers,
+} from "../editRules.ts";
+import {
+  type OpticsDesign,
+  type OpticsLens,
+  type OpticsMedium,
+  type OpticsPolygon,
+  type OpticsSegment,
+  opticsLimits,
+} from "./document.ts";
+import { validateOpticsDesign } from "./validate.ts";
+
+/** What a lesson may let the learner do on the bench, in the order of the Studio's list. */
+export const opticsEditOperations = [
+  "move",
+  "rotate",
+  "material",
+  "focal",
+  "add_mirror",
+  "add_lens",
+  "delete",
+] as const;
+export type OpticsOperation = (typeof opticsEditOperations)[number];
+
+/** A lesson's options for the editor; a list that is absent offers nothing. */
+export interface OpticsEditor {
+  operations: OpticsOperation[];
+  materials?: string[];
+  focals?: number[];
+  mirrorLengths?: number[];
+  lensLengths?: number[];
+  /** Elements that stay where they are. */
+  fixed?: string[];
+  /** Where moved and new mirrors and lenses may stand: x0, y0, x1, y1. */
+  area?: number[];
+  grid?: number;
+  angleStep?: number;
+  maxMirrors?: number;
+  maxLenses?: number;
+}
+
+/** The units of the numbers in an optics design by member name. */
+export const opticsFieldUnits = unitTable({
+  x: "cm",
+  y: "cm",
+  w: "cm",
+  h: "cm",
+  width: "cm",
+  height: "cm",
+  length: "cm",
+  gap: "cm",
+  focal: "cm",
+  angle: "deg",
+  spread: "deg",
+  n: "1",
+});
+
+const elementLists = ["sources", "mirrors", "lenses", "blocks", "screens", "media"] as const;
+type ElementList = (typeof elementLists)[number];
+
+/** How the laboratory handles designs of the kind `optics`. */
+export const opticsRules: DesignKindRules<OpticsDesign, OpticsEditor> = {
+  engine: "vornalis.optics",
+  value: opticsValueUnit,
+  patch: elementLists,
+  editProblems: opticsEditProblems,
+  validate: validateOpticsDesign,
+  solvable: validateOpticsDesign,
+  fieldUnit: key => opticsFieldUnits.get(key) ?? null,
+};
+
+const totals = unitTable({
+  rays: "1",
+  rays_lost: "1",
+  rays_absorbed: "1",
+  rays_limited: "1",
+  tir_count: "1",
+});
+const screenUnits = unitTable({
+  hits: "1",
+  hit: "1",
+  spot_center: "cm",
+  spot_width: "cm",
+  hit_angle: "deg",
+});
+const surfaceUnits = unitTable({ incidence: "deg", outgoing: "deg", events: "1" });
+const lensUnits = unitTable({ deflection: "deg" });
+const mediumUnits = unitTable({ tir: "1", critical_angle: "deg" });
+const sourceUnits = unitTable({
+  path_length: "cm",
+  end_x: "cm",
+  end_y: "cm",
+  focus_x: "cm",
+  focus_y: "cm",
+  focus_spread: "cm",
+  exit_angle: "deg",
+});
+
+function opticsValueUnit(design: OpticsDesign, key: string): DesignValueInfo | null {
+  const { sources, mirrors, lenses, screens, media } = design;
+  return findValueUnit(key, totals, [
+    { units: screenUnits, applyTo: id => hasId(screens, id) },
+    {
+      units: surfaceUnits,
+      applyTo: id => [mirrors, lenses, media].some(elements => hasId(elements, id)),
+    },
+    { units: lensUnits, applyTo: id => hasId(lenses, id) },
+    { units: mediumUnits, applyTo: id => hasId(media, id) },
+    { units: sourceUnits, applyTo: id => hasId(sources, id) },
+  ]);
+}
+
+function opticsEditProblems(
+  lesson: OpticsDesign,
+  edited: OpticsDesign,
+  task: OpticsEditor,
+): string[] {
+  const problems = [
+    ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "bench", "materials"]),
+    ...elementLists.flatMap(list => listProblems(list, lesson, edited, task)),
+  ];
+  const { mirrors = [], lenses = [] } = edited;
+  if (mirrors.length > (task.maxMirrors ?? opticsLimits.mirrors)) {
+    problems.push("more mirrors than the task allows");
+  }
+  if (lenses.length > (task.maxLenses ?? opticsLimits.lenses)) {
+    problems.push("more lenses than the task allows");
+  }
+  const { area } = task;
+  if (area) {
+    const originals = byId([...(lesson.mirrors ?? []), ...(lesson.lenses ?? [])]);
+    for (const { id, x, y } of [...mirrors, ...lenses]) {
+      const original = originals.get(id);
+      const stays = original?.x === x && original.y === y;
+      if (!stays && !insideArea(area, x, y)) problems.push(`'${id}' is outside the working area`);
+    }
+  }
+  return problems;
+}
+
+/** Any element, with the members on which the rules look. */
+type AnyElement = { id: string } & Partial<
+  Pick<OpticsSegment, "x" | "y" | "angle"> &
+    Pick<OpticsLens, "focal"> &
+    Pick<OpticsMedium, "material"> &
+    Pick<OpticsPolygon, "points">
+>;
+
+function listProblems(
+  list: ElementList,
+  lesson: OpticsDesign,
+  edited: OpticsDesign,
+  task: OpticsEditor,
+): string[] {
+  const allowed = new Set(task.operations);
+  const problems: string[] = [];
+  const originals = byId<AnyElement>(lesson[list]);
+  const kept = byId<AnyElement>(edited[list]);
+  const removable = (list === "mirrors" || list === "lenses") && allowed.has("delete");
+
+  for (const id of originals.keys()) {
+    if (!kept.has(id) && !(removable && !task.fixed?.includes(id))) {
+      problems.push(`'${id}' cannot be removed`);
+    }
+  }
+  for (const [id, original] of originals) {
+    const element = kept.get(id);
+    if (element) problems.push(...elementProblems(original, element, task));
+  }
+
+  const addable =
+    (list === "mirrors" && allowed.has("add_mirror")) ||
+    (list === "lenses" && allowed.has("add_lens"));
+  for (const id of kept.keys()) {
+    if (!originals.has(id) && !addable) problems.push(`adding ${list} is not part of this task`);
+  }
+  if (!addable) return problems;
+  for (const { id, length } of list === "mirrors" ? (edited.mirrors ?? []) : []) {
+    if (!originals.has(id) && !offers(task.mirrorLengths, length)) {
+      problems.push(`mirror '${id}' has a length the task does not offer`);
+    }
+  }
+  for (const { id, focal, length } of list === "lenses" ? (edited.lenses ?? []) : []) {
+    const offered = offers(task.focals, focal) && offers(task.lensLengths, length);
+    if (!originals.has(id) && !offered) problems.push(`lens '${id}' is not one the task offers`);
+  }
+  return problems;
+}
+
+/** A fixed element keeps its place and direction, though not its material or focal length. */
+function elementProblems(original: AnyElement, kept: AnyElement, task: OpticsEditor): string[] {
+  const { id } = original;
+  const allowed = new Set(task.operations);
+  const fixed = task.fixed?.includes(id) ?? false;
+  const problems: string[] = [];
+  const changed = new Set(changedMembers(original, kept));
+  const moved = [changed.delete("x"), changed.delete("y"), changed.delete("points")];
+  if (moved.includes(true) && (fixed || !allowed.has("move"))) {
+    problems.push(`'${id}' cannot be moved`);
+  }
+  if (changed.delete("angle") && (fixed || !allowed.has("rotate"))) {
+    problems.push(`'${id}' cannot be turned`);
+  }
+  const materialOffered = task.materials?.some(material => material === kept.material);
+  if (changed.delete("material") && !(allowed.has("material") && materialOffered)) {
+    problems.push(`'${id}': this material is not offered`);
+  }
+  if (changed.delete("focal") && !(allowed.has("focal") && offers(task.focals, kept.focal))) {
+    problems.push(`'${id}': this focal length is not offered`);
+  }
+  return [...problems, ...[...changed].map(name => `'${id}': ${memberProblem(name)}`)];
+}

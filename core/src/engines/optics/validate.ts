@@ -1,0 +1,200 @@
+import {
+  inRange,
+  requireAtMost,
+  requireList,
+  requireRange,
+  takeId,
+  type ValueRange,
+} from "../designChecks.ts";
+import { isPositive, refuseDesign } from "../designEngine.ts";
+import {
+  type OpticsBlock,
+  type OpticsDesign,
+  type OpticsLens,
+  type OpticsMedium,
+  type OpticsSource,
+  opticsLimits,
+} from "./document.ts";
+import { mediumCorners, outline, type Point, pointInPolygon, segmentEnds, segmentsCross } from "./geometry.ts";
+
+const indexRange: ValueRange = [1, 3];
+const focalRange: ValueRange = [1, 1000, "cm"];
+const spreadRange: ValueRange = [0, 180, "degrees"];
+
+/** Throws the engine's refusal of the first fault in a design without parameter references. */
+export function validateOpticsDesign(design: OpticsDesign): void {
+  if (typeof design !== "object" || design?.kind !== "optics") {
+    refuseDesign("the design is not an optical bench", "kind");
+  }
+  const { bench } = design;
+  const sideRange: ValueRange = [Number.MIN_VALUE, opticsLimits.bench];
+  if (!inRange(bench?.width, sideRange) || !inRange(bench.height, sideRange)) {
+    refuseDesign(`the bench is at most ${opticsLimits.bench} cm on each side`, "bench");
+  }
+  if (bench.n !== undefined && !inRange(bench.n, indexRange)) {
+    refuseDesign("the bench's refractive index is 1 to 3", "bench/n");
+  }
+  const {
+    sources = [],
+    mirrors = [],
+    lenses = [],
+    blocks = [],
+    screens = [],
+    media = [],
+    materials = [],
+  } = design;
+  const lists = { sources, mirrors, lenses, blocks, screens, media, materials };
+  for (const [name, list] of Object.entries(lists)) {
+    requireList(list, name);
+    requireAtMost(opticsLimits[name as keyof typeof lists], list.length, name);
+  }
+  if (sources.length === 0) refuseDesign("a bench needs at least one light source", "sources");
+
+  const materialIds = new Set<string>();
+  materials.forEach((material, i) => {
+    const place = `materials/${i}`;
+    takeId(materialIds, material, "material ids must be unique names", place);
+    if (!inRange(material.n, indexRange)) {
+      refuseDesign(
+        `material '${material.id}': refractive index 1 to 3 (nothing slows light below its speed in vacuum)`,
+        `${place}/n`,
+      );
+    }
+  });
+
+  const taken = new Set<string>();
+  const takeElementId = (element: { id: string }, place: string) =>
+    takeId(taken, element, "ids must be unique names (a-z, 0-9, _)", place);
+  const onBench = ([x, y]: Point) =>
+    inRange(x, [-1e-9, bench.width + 1e-9]) && inRange(y, [-1e-9, bench.height + 1e-9]);
+
+  let rays = 0;
+  sources.forEach((source, i) => {
+    const place = `sources/${i}`;
+    takeElementId(source, place);
+    const { id, type, x, y, angle } = source;
+    if (!["ray", "beam", "point"].includes(type)) {
+      refuseDesign("a source is a ray, a beam or a point", `${place}/type`);
+    }
+    if (!onBench([x, y]) || !Number.isFinite(angle)) {
+      refuseDesign(`source '${id}' needs a place on the bench and a direction`, place);
+    }
+    checkRays(source, place, bench.width + bench.height);
+    rays += rayCount(source);
+  });
+  if (rays > opticsLimits.totalRays) {
+    refuseDesign(`more than ${opticsLimits.totalRays} rays`, "sources", "limit_exceeded");
+  }
+
+  for (const [name, elements] of Object.entries({ mirrors, lenses, blocks, screens })) {
+    elements.forEach((element, i) => {
+      const place = `${name}/${i}`;
+      takeElementId(element, place);
+      const { id, angle, length } = element;
+      if (!Number.isFinite(angle) || !isPositive(length)) {
+        refuseDesign(`'${id}' needs a direction and a length above 0`, place);
+      }
+      if (!segmentEnds(element).every(onBench)) refuseDesign(`'${id}' must lie on the bench`, place);
+      if (name === "lenses") checkFocal(element as OpticsLens, place);
+      if (name === "blocks") checkGap(element, place);
+    });
+  }
+
+  const earlier: { id: string; corners: Point[] }[] = [];
+  media.forEach((medium, i) => {
+    const place = `media/${i}`;
+    takeElementId(medium, place);
+    const { id, material } = medium;
+    if (!materialIds.has(material)) {
+      refuseDesign(`medium '${id}': material '${material}' does not exist`, `${place}/material`);
+    }
+    checkShape(medium, place, onBench);
+    const corners = mediumCorners(medium);
+    if (!corners.every(onBench)) refuseDesign(`medium '${id}' must lie on the bench`, place);
+    const sides = outline(corners);
+    if (sides.some((side, k) => sides.slice(k + 1).some(other => segmentsCross(side, other)))) {
+      refuseDesign(`medium '${id}': its edges cross each other`, place);
+    }
+    for (const other of earlier) {
+      if (overlap(corners, other.corners)) {
+        refuseDesign(
+          `media '${other.id}' and '${id}' overlap: a point would be in two materials`,
+          place,
+        );
+      }
+    }
+    earlier.push({ id, corners });
+  });
+}
+
+/** How many rays a source sends. */
+export function rayCount({ type, rays }: OpticsSource): number {
+  return type === "ray" ? 1 : rays!;
+}
+
+function checkRays(source: OpticsSource, place: string, longestWidth: number): void {
+  const { id, type, width, spread } = source;
+  const count = rayCount(source);
+  const whole = Number.isInteger(count) && count > 0;
+  if (!whole || count > opticsLimits.rays) {
+    refuseDesign(
+      `source '${id}': 1 to ${opticsLimits.rays} rays`,
+      `${place}/rays`,
+      whole ? "limit_exceeded" : "invalid_design",
+    );
+  }
+  if (type === "beam" && !(isPositive(width) && width <= longestWidth)) {
+    refuseDesign(`beam '${id}' needs a width`, `${place}/width`);
+  }
+  if (type === "point") {
+    requireRange(spread, spreadRange, `point source '${id}': spread`, `${place}/spread`);
+  }
+}
+
+function checkFocal({ id, focal }: OpticsLens, place: string): void {
+  if (typeof focal !== "number" || !inRange(Math.abs(focal), focalRange)) {
+    refuseDesign(
+      `lens '${id}': focal length 1 to 1000 cm (negative: a diverging lens)`,
+      `${place}/focal`,
+    );
+  }
+}
+
+function checkGap({ id, gap, length }: OpticsBlock, place: string): void {
+  if (gap !== undefined && !(isPositive(gap) && gap < length)) {
+    refuseDesign(`block '${id}': the gap is shorter than the block`, `${place}/gap`);
+  }
+}
+
+function checkShape(medium: OpticsMedium, place: string, onBench: (point: Point) => boolean): void {
+  const { id, shape } = medium;
+  if (shape === "polygon") {
+    const { points } = medium;
+    const corners =
+      Array.isArray(points) &&
+      points.length >= 3 &&
+      points.length <= opticsLimits.corners &&
+      points.every(point => Array.isArray(point) && onBench(point));
+    if (!corners) {
+      refuseDesign(
+        `medium '${id}': 3 to ${opticsLimits.corners} corners on the bench`,
+        `${place}/points`,
+      );
+    }
+    return;
+  }
+  const { x, y, w, h, angle = 0 } = medium;
+  const rectangle =
+    shape === "rect" && isPositive(w) && isPositive(h) && [x, y, angle].every(Number.isFinite);
+  if (!rectangle) {
+    refuseDesign(`medium '${id}' is a rectangle (x, y, w, h) or a polygon`, place);
+  }
+}
+
+function overlap(a: Point[], b: Point[]): boolean {
+  return (
+    a.some(corner => pointInPolygon(corner, b)) ||
+    b.some(corner => pointInPolygon(corner, a)) ||
+    outline(a).some(side => outline(b).some(other => segmentsCross(side, other)))
+  );
+}

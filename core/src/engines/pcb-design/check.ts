@@ -1,0 +1,384 @@
+import { roundTo } from "../../protocol/math.ts";
+import type { DesignValueMap } from "../../protocol/messages.ts";
+import { CopperConnections, type CopperPair, closePairs, smallestGap } from "./connections.ts";
+import {
+  type Box,
+  boardCopper,
+  boxGap,
+  type CopperItem,
+  type CopperShape,
+  rectangle,
+} from "./copper.ts";
+import { type PcbDesign, pcbLimits } from "./document.ts";
+import { type Airwire, type DrcIssue, type PcbIssueCode, pcbIssueCodes } from "./issues.ts";
+import { type BoardPad, boardPads, componentBounds } from "./placement.ts";
+import { missingLinks } from "./ratsnest.ts";
+
+export interface BoardCheck {
+  issues: DrcIssue[];
+  airwires: Airwire[];
+  /** By copper reference: the net it is connected to, "" without one, "*" for several. */
+  itemNets: Record<string, string>;
+  values: DesignValueMap;
+}
+
+/** Slack of the distance rules, in mm. */
+const slack = 1e-9;
+
+/** The design rule check of a valid board. */
+export function checkBoard(design: PcbDesign): BoardCheck {
+  return new BoardInspection(design).finish();
+}
+
+class BoardInspection {
+  private readonly pads: Map<string, BoardPad>;
+  private readonly items: CopperItem[];
+  private readonly shapes: CopperShape[];
+  private readonly contacts: CopperPair[];
+  private readonly near: CopperPair[];
+  private readonly connections: CopperConnections;
+  /** Pad reference to the net that owns it. */
+  private readonly netOfPad = new Map<string, string>();
+  private readonly padsOfNet = new Map<string, BoardPad[]>();
+  private readonly issues: DrcIssue[] = [];
+
+  constructor(private readonly design: PcbDesign) {
+    const pads = boardPads(design);
+    this.pads = new Map(pads.map(pad => [pad.ref, pad]));
+    this.claimPads();
+    ({ items: this.items, shapes: this.shapes } = boardCopper(design, pads));
+    ({ contacts: this.contacts, near: this.near } = closePairs(
+      this.shapes,
+      design.rules.minClearance,
+    ));
+    this.connections = new CopperConnections(this.items, this.netOfPad, this.contacts);
+  }
+
+  finish(): BoardCheck {
+    this.checkShorts();
+    this.checkTracesOverPads();
+    const { airwires, routed } = this.checkNets();
+    this.checkClearance();
+    this.checkEdges();
+    this.checkBodies();
+    this.checkTraces();
+    this.checkVias();
+
+    const order = new Map(pcbIssueCodes.map((code, i) => [code, i]));
+    const sorted = this.issues
+      .map(issue => ({ issue, place: order.get(issue.code)!, objects: issue.objects.join() }))
+      .sort(
+        (a, b) =>
+          a.place - b.place ||
+          (a.objects < b.objects ? -1 : a.objects > b.objects ? 1 : 0) ||
+          a.issue.x - b.issue.x ||
+          a.issue.y - b.issue.y,
+      )
+      .map(({ issue }) => issue);
+    return {
+      issues: sorted.slice(0, pcbLimits.issues),
+      airwires: airwires.slice(0, pcbLimits.airwires),
+      itemNets: Object.fromEntries(
+        this.items.map(({ ref }, i) => {
+          const nets = this.connections.netsOf(i);
+          return [ref, nets.length > 1 ? "*" : (nets[0] ?? "")];
+        }),
+      ),
+      values: this.values(airwires.length, routed),
+    };
+  }
+
+  /** Gives each pad to the first net that lists it. */
+  private claimPads(): void {
+    for (const net of this.design.nets) {
+      const owned: BoardPad[] = [];
+      this.padsOfNet.set(net.id, owned);
+      for (const ref of net.pads) {
+        const pad = this.pads.get(ref);
+        const owner = this.netOfPad.get(ref);
+        if (!pad) {
+          const found = { objects: [], nets: [net.id], detail: "unknown_pad" };
+          this.report("pad_net_conflict", { x: 0, y: 0 }, found);
+        } else if (owner !== undefined) {
+          const found = { objects: [ref], nets: [owner, net.id], detail: "two_nets" };
+          this.report("pad_net_conflict", pad, found);
+        } else {
+          this.netOfPad.set(ref, net.id);
+          owned.push(pad);
+        }
+      }
+    }
+  }
+
+  private checkShorts(): void {
+    const reported = new Set<number>();
+    for (let item = 0; item < this.items.length; item++) {
+      const group = this.connections.group(item);
+      const nets = this.connections.netsOf(item);
+      const witness = this.connections.witness(item);
+      if (nets.length < 2 || !witness || reported.has(group)) continue;
+      reported.add(group);
+      this.report("short_circuit", witness, {
+        layer: witness.a.layer,
+        objects: this.refs(witness),
+        nets,
+      });
+    }
+  }
+
+  private checkTracesOverPads(): void {
+    // a trace drawn for no net takes the net of the first pad that it touches
+    const netOfTrace = new Map<string, string>();
+    let last: CopperPair | undefined;
+    for (const contact of this.contacts) {
+      const [pad, trace] = [this.items[contact.a.item]!, this.items[contact.b.item]!];
+      if (!("pad" in pad && "trace" in trace)) continue;
+      const padNet = this.netOfPad.get(pad.ref);
+      if (padNet === undefined) continue;
+      const traceNet = trace.trace.net ?? netOfTrace.get(trace.ref);
+      if (traceNet === undefined) netOfTrace.set(trace.ref, padNet);
+      else if (traceNet !== padNet) {
+        // contacts are sorted, so those of one pair of items follow each other
+        const repeated = last?.a.item === contact.a.item && last.b.item === contact.b.item;
+        last = contact;
+        if (repeated) continue;
+        this.report("trace_pad_conflict", contact, {
+          layer: contact.a.layer,
+          objects: [trace.ref, pad.ref],
+          nets: [traceNet, padNet],
+        });
+      }
+    }
+  }
+
+  /** Finds what the nets still lack, and which nets are complete. */
+  private checkNets(): { airwires: Airwire[]; routed: Set<string> } {
+    const airwires: Airwire[] = [];
+    const routed = new Set<string>();
+    const itemOfPad = new Map(this.items.map((item, i) => [item.ref, i]));
+    for (const [net, pads] of this.padsOfNet) {
+      const groups = new Map<number, BoardPad[]>();
+      for (const pad of pads) {
+        const group = this.connections.group(itemOfPad.get(pad.ref)!);
+        const members = groups.get(group);
+        if (members) members.push(pad);
+        else groups.set(group, [pad]);
+      }
+      if (groups.size === 1) routed.add(net);
+      if (pads.length < 2) continue;
+      for (const [pad, ...others] of groups.values()) {
+        if (pad && others.length === 0) {
+          this.report("unconnected_pad", pad, { objects: [pad.ref], nets: [net] });
+        }
+      }
+      const links = missingLinks([...groups.values()]);
+      const [shortest] = links;
+      if (!shortest) continue;
+      const { from, to } = shortest;
+      this.report(
+        "unrouted_net",
+        { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 },
+        { objects: [from.ref, to.ref], nets: [net], value: links.length },
+      );
+      for (const { from, to } of links) {
+        airwires.push({
+          net,
+          from: from.ref,
+          to: to.ref,
+          x1: round(from.x),
+          y1: round(from.y),
+          x2: round(to.x),
+          y2: round(to.y),
+        });
+      }
+    }
+    return { airwires, routed };
+  }
+
+  private checkClearance(): void {
+    const worst = new Map<string, CopperPair>();
+    for (const pair of this.near) {
+      if (this.connections.mayTouch(pair.a.item, pair.b.item)) continue;
+      const items = `${pair.a.item} ${pair.b.item}`;
+      const known = worst.get(items);
+      if (!known || pair.gap < known.gap) worst.set(items, pair);
+    }
+    for (const pair of worst.values()) {
+      const nets = [pair.a, pair.b].flatMap(({ item }) => this.connections.netsCountedFor(item));
+      this.report("clearance", pair, {
+        layer: pair.a.layer,
+        objects: this.refs(pair),
+        nets: [...new Set(nets)].sort(),
+        value: round(pair.gap),
+        limit: this.design.rules.minClearance,
+      });
+    }
+  }
+
+  private checkEdges(): void {
+    const { edgeClearance } = this.design.rules;
+    this.items.forEach(({ ref, box }, item) => {
+      const found = { objects: [ref], nets: this.connections.netsCountedFor(item) };
+      const { margin, ...place } = this.nearestEdge(box);
+      if (margin < -slack) {
+        this.report("outside_board", place, { ...found, value: round(-margin) });
+      } else if (margin < edgeClearance - slack) {
+        const measured = { value: round(margin), limit: edgeClearance };
+        this.report("edge_clearance", place, { ...found, ...measured });
+      }
+    });
+    for (const { id, box } of this.bodies()) {
+      const { margin, ...place } = this.nearestEdge(box);
+      if (margin < -slack) {
+        this.report("outside_board", place, { objects: [id], nets: [], value: round(-margin) });
+      }
+    }
+  }
+
+  /** The smallest distance to a board edge, negative beyond it, and the middle of that side. */
+  private nearestEdge(box: Box): { margin: number; x: number; y: number } {
+    const { width, height } = this.design.board;
+    const [x, y] = [(box.minX + box.maxX) / 2, (box.minY + box.maxY) / 2];
+    return [
+      { margin: box.minX, x: box.minX, y },
+      { margin: box.minY, x, y: box.minY },
+      { margin: width - box.maxX, x: box.maxX, y },
+      { margin: height - box.maxY, x, y: box.maxY },
+    ].reduce((nearest, side) => (side.margin < nearest.margin ? side : nearest));
+  }
+
+  private checkBodies(): void {
+    const bodies = this.bodies();
+    bodies.forEach((a, i) => {
+      for (const b of bodies.slice(i + 1)) {
+        const { gap, ...place } = boxGap(a.box, b.box);
+        if (gap >= -slack) continue;
+        const found = { objects: [a.id, b.id], nets: [], value: round(-gap) };
+        this.report("component_overlap", place, found);
+      }
+    });
+  }
+
+  private bodies(): { id: string; box: Box }[] {
+    return this.design.components.flatMap(component => {
+      const bounds = componentBounds(this.design, component);
+      if (!bounds) return [];
+      const { cx, cy, hw, hh } = bounds;
+      return [{ id: component.id, box: rectangle(cx, cy, hw, hh) }];
+    });
+  }
+
+  private checkTraces(): void {
+    const { minTraceWidth, layers } = this.design.rules;
+    for (const { id, layer, width, points, net } of this.design.traces) {
+      const [x = 0, y = 0] = points[0] ?? [];
+      const found = { layer, objects: [id], nets: net === undefined ? [] : [net] };
+      if (width < minTraceWidth - slack) {
+        this.report("trace_width", { x, y }, { ...found, value: width, limit: minTraceWidth });
+      }
+      if (!layers.includes(layer)) {
+        this.report("layer_unsupported", { x, y }, { ...found, detail: layer });
+      }
+    }
+  }
+
+  private checkVias(): void {
+    const { layers, minViaDrill, minAnnularRing } = this.design.rules;
+    const contactLayers = this.items.map(() => new Set<string>());
+    for (const { a, b } of this.contacts) {
+      contactLayers[a.item]!.add(a.layer);
+      contactLayers[b.item]!.add(b.layer);
+    }
+    this.items.forEach((item, i) => {
+      if (!("via" in item)) return;
+      const { via } = item;
+      const found = { objects: [via.id], nets: this.connections.netsCountedFor(i) };
+      if (!layers.includes("bottom")) {
+        this.report("via_invalid", via, { ...found, detail: "single_layer_board" });
+        return;
+      }
+      if (via.drill < minViaDrill - slack) {
+        const measured = { value: round(via.drill), limit: minViaDrill };
+        this.report("via_invalid", via, { ...found, ...measured, detail: "drill_too_small" });
+      }
+      const ring = (via.diameter - via.drill) / 2;
+      if (ring < minAnnularRing - slack) {
+        const measured = { value: round(ring), limit: minAnnularRing };
+        const detail = "annular_ring_too_small";
+        this.report("via_invalid", via, { ...found, ...measured, detail });
+      }
+      if (contactLayers[i]!.size < 2) {
+        this.report("via_invalid", via, { ...found, detail: "dangling" }, "warning");
+      }
+    });
+  }
+
+  private values(airwires: number, routed: ReadonlySet<string>): DesignValueMap {
+    const { design, connections, padsOfNet } = this;
+    const counts = new Map(pcbIssueCodes.map(code => [code, 0]));
+    let warnings = 0;
+    for (const { code, severity } of this.issues) {
+      counts.set(code, counts.get(code)! + 1);
+      if (severity === "warning") warnings++;
+    }
+
+    const lengthOfNet = new Map(design.nets.map(({ id }) => [id, 0]));
+    let traceLength = 0;
+    this.items.forEach((item, i) => {
+      if (!("trace" in item)) return;
+      const length = polylineLength(item.trace.points);
+      traceLength += length;
+      for (const net of connections.netsOf(i)) {
+        lengthOfNet.set(net, lengthOfNet.get(net)! + length);
+      }
+    });
+
+    const nets = [...padsOfNet].filter(([, pads]) => pads.length >= 2).map(([net]) => net);
+    const complete = nets.filter(net => routed.has(net)).length;
+    const gap = smallestGap(this.shapes, connections);
+    const values: DesignValueMap = {
+      drc_errors: this.issues.length - warnings,
+      drc_warnings: warnings,
+      nets: nets.length,
+      routed_nets: complete,
+      unrouted_nets: nets.length - complete,
+      unconnected_pads: counts.get("unconnected_pad")!,
+      airwires,
+      min_clearance: gap === Number.POSITIVE_INFINITY ? -1 : round(gap),
+      trace_length: round(traceLength),
+      trace_count: design.traces.length,
+      via_count: design.vias.length,
+      component_count: design.components.length,
+    };
+    for (const [code, count] of counts) values[`issues:${code}`] = count;
+    for (const { id } of design.nets) values[`net_routed:${id}`] = routed.has(id) ? 1 : 0;
+    for (const [net, length] of lengthOfNet) values[`net_length:${net}`] = round(length);
+    return values;
+  }
+
+  private refs({ a, b }: CopperPair): string[] {
+    return [this.items[a.item]!.ref, this.items[b.item]!.ref];
+  }
+
+  private report(
+    code: PcbIssueCode,
+    { x, y }: { x: number; y: number },
+    found: Omit<DrcIssue, "code" | "severity" | "x" | "y">,
+    severity: DrcIssue["severity"] = "error",
+  ): void {
+    this.issues.push({ code, severity, x: round(x), y: round(y), ...found });
+  }
+}
+
+function polylineLength(points: readonly [number, number][]): number {
+  let length = 0;
+  for (let i = 1; i < points.length; i++) {
+    const [[x1, y1], [x2, y2]] = [points[i - 1]!, points[i]!];
+    length += Math.sqrt((x2 - x1) ** 2 + (y2 - y1) ** 2);
+  }
+  return length;
+}
+
+function round(value: number): number {
+  return roundTo(value, 9);
+}

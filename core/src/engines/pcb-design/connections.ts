@@ -1,0 +1,155 @@
+import { type CopperGap, type CopperItem, type CopperShape, copperShapeGap } from "./copper.ts";
+
+/** Copper up to this far apart, in mm, touches. */
+const touching = 1e-9;
+
+/** Two shapes of different items on one layer, the one of the earlier item first. */
+export interface CopperPair extends CopperGap {
+  a: CopperShape;
+  b: CopperShape;
+}
+
+/**
+ * The pairs of shapes that touch, sorted so that joining them always goes the same way, and those
+ * that don't but are closer than the clearance.
+ */
+export function closePairs(
+  shapes: readonly CopperShape[],
+  clearance: number,
+): { contacts: CopperPair[]; near: CopperPair[] } {
+  const contacts: CopperPair[] = [];
+  const near: CopperPair[] = [];
+  const reach = clearance + 2 * touching;
+  sweep(shapes, reach, (s, t) => {
+    const found = copperShapeGap(s, t);
+    const pairs =
+      found.gap <= touching ? contacts : found.gap < clearance - 1e-9 ? near : undefined;
+    const [a, b] = s.item < t.item ? [s, t] : [t, s];
+    pairs?.push({ a, b, ...found });
+    return reach;
+  });
+  contacts.sort(
+    (p, q) =>
+      p.a.item - q.a.item || p.b.item - q.b.item || p.a.index - q.a.index || p.b.index - q.b.index,
+  );
+  return { contacts, near };
+}
+
+/** The smallest gap between shapes that may not touch, infinite when there are none. */
+export function smallestGap(
+  shapes: readonly CopperShape[],
+  connections: CopperConnections,
+): number {
+  let smallest = Number.POSITIVE_INFINITY;
+  sweep(shapes, smallest, (s, t) => {
+    if (!connections.mayTouch(s.item, t.item)) {
+      smallest = Math.min(smallest, copperShapeGap(s, t).gap);
+    }
+    return smallest;
+  });
+  return smallest;
+}
+
+/**
+ * Visits the pairs of shapes on one layer and of different items whose boxes are less than `reach`
+ * apart, from left to right; each visit answers the reach from then on.
+ */
+function sweep(
+  shapes: readonly CopperShape[],
+  reach: number,
+  visit: (s: CopperShape, t: CopperShape) => number,
+): void {
+  const fromLeft = shapes.toSorted((s, t) => s.minX - t.minX || s.index - t.index);
+  for (let i = 0; i < fromLeft.length; i++) {
+    const s = fromLeft[i]!;
+    for (let j = i + 1; j < fromLeft.length; j++) {
+      const t = fromLeft[j]!;
+      if (t.minX - s.maxX >= reach) break;
+      if (t.item === s.item || t.layer !== s.layer) continue;
+      if (t.minY - s.maxY >= reach || s.minY - t.maxY >= reach) continue;
+      reach = visit(s, t);
+    }
+  }
+}
+
+/** Which copper hangs together, and the nets that meet in it. */
+export class CopperConnections {
+  /** Per item an item of the same group; the group's first item points to itself. */
+  private readonly parents: Int32Array;
+  /** By the group's first item: the nets of its pads, sorted. */
+  private readonly nets: string[][];
+  /** By the group's first item: the contact that first joined copper of different nets. */
+  private readonly witnesses = new Map<number, CopperPair>();
+  /** Per item the nets it counts for: the group's, or for a trace without any the one it names. */
+  private readonly itemNets: string[][];
+
+  /** `netOfPad` maps a pad's reference to the net that owns it. */
+  constructor(
+    items: readonly CopperItem[],
+    netOfPad: ReadonlyMap<string, string>,
+    contacts: readonly CopperPair[],
+  ) {
+    this.parents = Int32Array.from(items.keys());
+    this.nets = items.map(item => {
+      const net = "pad" in item ? netOfPad.get(item.ref) : undefined;
+      return net === undefined ? [] : [net];
+    });
+    for (const contact of contacts) this.join(contact);
+    this.itemNets = items.map((item, i) => {
+      const nets = this.netsOf(i);
+      const drawnFor = "trace" in item ? item.trace.net : undefined;
+      return nets.length === 0 && drawnFor !== undefined ? [drawnFor] : nets;
+    });
+  }
+
+  /** The first item of the item's group, which stands for the group. */
+  group(item: number): number {
+    const { parents } = this;
+    while (parents[item] !== item) {
+      parents[item] = parents[parents[item]!]!;
+      item = parents[item]!;
+    }
+    return item;
+  }
+
+  /** The nets whose pads the item is connected to. */
+  netsOf(item: number): string[] {
+    return this.nets[this.group(item)]!;
+  }
+
+  /** `netsOf`, or the net that a trace was drawn for while it touches no net's pad. */
+  netsCountedFor(item: number): string[] {
+    return this.itemNets[item]!;
+  }
+
+  /** Where the nets of a short circuit met first. */
+  witness(item: number): CopperPair | undefined {
+    return this.witnesses.get(this.group(item));
+  }
+
+  /** Whether two items are connected or belong to the same single net. */
+  mayTouch(a: number, b: number): boolean {
+    const [netsA, netsB] = [this.itemNets[a]!, this.itemNets[b]!];
+    return (
+      this.group(a) === this.group(b) ||
+      (netsA.length === 1 && netsB.length === 1 && netsA[0] === netsB[0])
+    );
+  }
+
+  private join(contact: CopperPair): void {
+    const [a, b] = [this.group(contact.a.item), this.group(contact.b.item)];
+    if (a === b) return;
+    const [first, other] = a < b ? [a, b] : [b, a];
+    const [nets, added] = [this.nets[first]!, this.nets[other]!];
+    const union = [...new Set([...nets, ...added])].sort();
+    const differ =
+      nets.length > 0 &&
+      added.length > 0 &&
+      (union.length > nets.length || union.length > added.length);
+    const witness =
+      this.witnesses.get(first) ?? this.witnesses.get(other) ?? (differ ? contact : undefined);
+    if (witness) this.witnesses.set(first, witness);
+    this.parents[other] = first;
+    this.nets[first] = union;
+  }
+}

@@ -1,0 +1,190 @@
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
+import type { CopperLayer, PcbComponent, PcbDesign, PcbVia } from "./document.ts";
+import { pcbIssueCodes } from "./issues.ts";
+import { validatePcbDesign } from "./validate.ts";
+
+/** What a lesson lets the learner do to its board. */
+export interface PcbEditor {
+  operations: ("move" | "rotate" | "route" | "delete" | "via")[];
+  /** Millimetres. */
+  traceWidths: number[];
+  /** The layers of new traces; the board's own when absent. */
+  layers?: CopperLayer[];
+  /** The size of new vias. */
+  via?: { drill: number; diameter: number };
+  /** Components that stay where they are. */
+  locked?: string[];
+  grid?: number;
+}
+
+export const pcbRules: DesignKindRules<PcbDesign, PcbEditor> = {
+  engine: "vornalis.pcb-design",
+  value: pcbValueUnit,
+  patch: ["components", "traces", "vias"],
+  editProblems: pcbEditProblems,
+  validate: validatePcbDesign,
+  solvable: validatePcbDesign,
+  fieldUnit: () => "mm",
+};
+
+const boardValues = new Map([
+  ["drc_errors", "1"],
+  ["drc_warnings", "1"],
+  ["nets", "1"],
+  ["routed_nets", "1"],
+  ["unrouted_nets", "1"],
+  ["unconnected_pads", "1"],
+  ["airwires", "1"],
+  ["min_clearance", "mm"],
+  ["trace_length", "mm"],
+  ["trace_count", "1"],
+  ["via_count", "1"],
+  ["component_count", "1"],
+]);
+
+const netValues = new Map([
+  ["net_routed", "1"],
+  ["net_length", "mm"],
+]);
+
+export function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
+  const [name = "", target] = key.split(":");
+  if (target === undefined) {
+    const unit = boardValues.get(name);
+    return unit === undefined ? null : { unit };
+  }
+  if (name === "issues") {
+    return pcbIssueCodes.some(code => code === target) ? { unit: "1", target: "code" } : null;
+  }
+  const unit = netValues.get(name);
+  return unit !== undefined && design.nets.some(({ id }) => id === target)
+    ? { unit, target: "net" }
+    : null;
+}
+
+/** The sentences on what the task doesn't allow of the way from one valid board to another. */
+export function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditor): string[] {
+  const allowed = new Set(task.operations);
+  return [
+    ...frozenMemberProblems(lesson, edited, [
+      "kind",
+      "schemaVersion",
+      "board",
+      "rules",
+      "footprints",
+      "nets",
+    ]),
+    ...componentProblems(lesson.components, edited.components, task, allowed),
+    ...traceProblems(lesson, edited, task, allowed),
+    ...viaProblems(lesson.vias, edited.vias, task, allowed),
+  ];
+}
+
+type Operations = ReadonlySet<PcbEditor["operations"][number]>;
+
+function componentProblems(
+  lesson: PcbComponent[],
+  edited: PcbComponent[],
+  task: PcbEditor,
+  allowed: Operations,
+): string[] {
+  const problems: string[] = [];
+  const originals = byId(lesson);
+  if (edited.length !== lesson.length || edited.some(({ id }) => !originals.has(id))) {
+    problems.push("components cannot be added or removed");
+  }
+  for (const component of edited) {
+    const { id } = component;
+    const original = originals.get(id);
+    if (!original) continue;
+    const keepsIdentity =
+      component.footprint === original.footprint &&
+      sameValue(component.label, original.label) &&
+      sameValue(component.nameKey, original.nameKey);
+    if (!keepsIdentity) problems.push(`component '${id}' keeps its footprint and name`);
+    const moved = component.x !== original.x || component.y !== original.y;
+    const turned = component.rotation !== original.rotation;
+    if ((moved || turned) && task.locked?.includes(id)) {
+      problems.push(`component '${id}' is locked`);
+    }
+    if (moved && !allowed.has("move")) {
+      problems.push("moving components is not part of this task");
+    }
+    if (turned && !allowed.has("rotate")) {
+      problems.push("turning components is not part of this task");
+    }
+  }
+  return problems;
+}
+
+function traceProblems(
+  lesson: PcbDesign,
+  edited: PcbDesign,
+  task: PcbEditor,
+  allowed: Operations,
+): string[] {
+  const problems = removalProblems("trace", lesson.traces, edited.traces, allowed);
+  const originals = byId(lesson.traces);
+  const layers = task.layers ?? lesson.rules.layers;
+  for (const trace of edited.traces) {
+    const { id, width, layer } = trace;
+    const original = originals.get(id);
+    if (original) {
+      if (!sameValue(trace, original)) {
+        problems.push(
+          `trace '${id}' of the lesson cannot be changed (remove it and draw a new one)`,
+        );
+      }
+      continue;
+    }
+    if (!allowed.has("route")) problems.push("drawing traces is not part of this task");
+    if (!offersWithin1e9(task.traceWidths, width)) {
+      problems.push(`trace '${id}' has width ${width} mm, not one the task offers`);
+    }
+    if (!layers.includes(layer)) {
+      problems.push(`trace '${id}' is on the ${layer} layer, which this task does not use`);
+    }
+  }
+  return problems;
+}
+
+function viaProblems(
+  lesson: PcbVia[],
+  edited: PcbVia[],
+  task: PcbEditor,
+  allowed: Operations,
+): string[] {
+  const problems = removalProblems("via", lesson, edited, allowed);
+  const originals = byId(lesson);
+  for (const via of edited) {
+    const { id, drill, diameter } = via;
+    const original = originals.get(id);
+    if (original) {
+      if (!sameValue(via, original)) {
+        problems.push(`via '${id}' of the lesson cannot be changed`);
+      }
+    } else if (!allowed.has("via") || !task.via) {
+      problems.push("placing vias is not part of this task");
+    } else if (
+      !offersWithin1e9([task.via.drill], drill) ||
+      !offersWithin1e9([task.via.diameter], diameter)
+    ) {
+      problems.push(`via '${id}' is not the size the task offers`);
+    }
+  }
+  return problems;
+}
+
+function removalProblems(
+  noun: string,
+  lesson: { id: string }[],
+  edited: { id: string }[],
+  allowed: Operations,
+): string[] {
+  if (allowed.has("delete")) return [];
+  const kept = byId(edited);
+  return lesson
+    .filter(({ id }) => !kept.has(id))
+    .map(({ id }) => `${noun} '${id}' cannot be removed in this task`);
+}

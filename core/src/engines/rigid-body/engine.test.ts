@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { EngineClient } from "../../protocol/client.ts";
+import type { EngineSnapshot, EngineState } from "../../protocol/messages.ts";
+import { resolveScene } from "../../run/resolve.ts";
+import { samplePack, slopeScene } from "../../run/samplePack.ts";
+import { RigidBodyEngine } from "./engine.ts";
+import type { ResolvedBody, ResolvedScene } from "./scene.ts";
+
+const determinism = {
+  fixedTimestep: 0.01,
+  integrator: "semi-implicit-euler",
+  precision: "float64",
+};
+
+const slope = (friction: number, angle: number): ResolvedScene =>
+  resolveScene(samplePack({ scene: slopeScene() }).scene, { friction, angle });
+
+function load(scene: object): EngineClient {
+  const client = new EngineClient(new RigidBodyEngine());
+  expect(client.call("init", { scene, determinism }, "ready")).toMatchObject({ tick: 0 });
+  return client;
+}
+
+const step = (client: EngineClient, ticks: number) =>
+  client.call<EngineState>("step", { ticks }, "state");
+
+test("a cube on the ground reports its contact once; one just above it falls through", () => {
+  const resting = load(slope(0.5, 0));
+  expect(step(resting, 1).events).toEqual([
+    { kind: "contact_begin", bodyA: "plank", bodyB: "cube", tick: 1 },
+  ]);
+  expect(step(resting, 1)).not.toHaveProperty("events");
+
+  const scene = slope(0.5, 0);
+  const cube = scene.bodies[1] as ResolvedBody;
+  cube.transform.position[1] += 0.001;
+  const { bodies } = step(load(scene), 100);
+  // one second of free fall in ticks of 0.01 s
+  expect(bodies?.[1]?.position[1]).toBeCloseTo(0.151 - (9.81 / 2) * 1.01, 9);
+});
+
+test("a restored snapshot goes on as the run did, on the face that was left since", () => {
+  const scene = slope(0, 60);
+  const client = load(scene);
+  step(client, 50);
+  const snapshot = client.call<EngineSnapshot>("snapshot", {}, "snapshotData");
+  const first = step(client, 200);
+  client.call("restore", snapshot, "ok");
+  expect(step(client, 200)).toEqual(first);
+
+  const foreign = load({
+    ...scene,
+    bodies: scene.bodies.map(body => ({ ...body, id: `my_${body.id}` })),
+  });
+  expect(() => foreign.call("restore", snapshot, "ok")).toThrow(
+    "snapshot does not belong to this scene [data]",
+  );
+});
+
+test.each<[string, (scene: ResolvedScene, cube: ResolvedBody) => unknown]>([
+  ["more than 200 bodies [bodies]", s => s.bodies.push(...Array(199).fill(s.bodies[0]))],
+  ["body ids must be unique strings [bodies/1]", (_, cube) => Object.assign(cube, { id: "plank" })],
+  [
+    "kinematic bodies are not supported [bodies/1/type]",
+    (_, cube) => Object.assign(cube, { type: "kinematic" }),
+  ],
+  [
+    "dynamic bodies with several colliders are not supported [bodies/1/colliders]",
+    (_, cube) => cube.colliders.push(...cube.colliders),
+  ],
+  [
+    "collider shape 'sphere' is not supported (box only) [bodies/1/colliders/0/shape]",
+    (_, cube) => Object.assign(cube.colliders[0]?.shape ?? {}, { type: "sphere" }),
+  ],
+  [
+    "dynamic body needs a positive mass [bodies/1/mass]",
+    (_, cube) => Object.assign(cube, { mass: 0 }),
+  ],
+  [
+    "joints are not supported by this engine version [joints/0]",
+    s => Object.assign(s, { joints: [{}] }),
+  ],
+  [
+    "friction coefficients must be finite and >= 0 [physicsMaterials/0]",
+    s => Object.assign(s.physicsMaterials[0] ?? {}, { staticFriction: -1 }),
+  ],
+])("refuses: %s", (message, spoil) => {
+  const scene = slope(0.5, 0);
+  spoil(scene, scene.bodies[1] as ResolvedBody);
+  expect(() => load(scene)).toThrow(message);
+});

@@ -1,0 +1,37 @@
+import { describeEngine } from "../../protocol/engine.ts";
+import { StaticDesignEngine } from "../designEngine.ts";
+import { analyzeTruss } from "./analysis.ts";
+import { type StructureDesign, structureLimits } from "./document.ts";
+import { validateStructureDesign } from "./validate.ts";
+
+/** Solves a plane truss once, at `init`. */
+export class StructuresEngine extends StaticDesignEngine<StructureDesign> {
+  readonly descriptor = describeEngine({
+    engineId: "vornalis.structures",
+    dimensions: [2],
+    features: [
+      "plane-truss",
+      "linear-elastic",
+      "supports",
+      "point-loads",
+      "self-weight",
+      "yield",
+      "euler-buckling",
+    ],
+    limits: {
+      maxNodes: structureLimits.nodes,
+      maxMembers: structureLimits.members,
+      maxSupports: structureLimits.supports,
+      maxLoads: structureLimits.loads,
+    },
+  });
+  protected readonly noun = "structure";
+  protected readonly integratorRefusal = "a truss analysis is static: integrator 'static'";
+
+  protected override build(design: StructureDesign) {
+    validateStructureDesign(design);
+    const { values, report } = analyzeTruss(design);
+    this.solved = { values, design: report };
+    return { bodyCount: 0, ...this.solved };
+  }
+}

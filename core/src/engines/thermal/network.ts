@@ -1,0 +1,385 @@
+import { roundTo } from "../../protocol/math.ts";
+import type { DesignValueMap } from "../../protocol/messages.ts";
+import { ConductanceSolver } from "../conductances.ts";
+import type { ThermalDesign, ThermalHeater, ThermalLink } from "./document.ts";
+import { overheatingError } from "./overheating.ts";
+import { thermalSteadyBodies } from "./steadyBodies.ts";
+
+/** The whole state of a run at one moment; a step makes a new one. */
+export interface ThermalState {
+  readonly tick: number;
+  /** degC of each body, then of the surroundings; the lists below are in the design's order too. */
+  readonly temperatures: readonly number[];
+  readonly highest: readonly number[];
+  readonly lowest: readonly number[];
+  /** Joule that each heater has delivered. */
+  readonly heaterEnergy: readonly number[];
+  /** Joule that each link has carried from `a` to `b`. */
+  readonly linkHeat: readonly number[];
+  /** Joule that the free bodies have lost to fixed temperatures. */
+  readonly energyOut: number;
+  /** Seconds at which sensors first passed their threshold, by id. */
+  readonly reached: ReadonlyMap<string, number>;
+  readonly scale: TemperatureScale;
+}
+
+/** The lowest and highest degC to draw, multiples of 10. */
+export type TemperatureScale = readonly [lowest: number, highest: number];
+
+/** What the editors draw of a thermal network at one moment. */
+export interface ThermalReport {
+  kind: "thermal";
+  /** Seconds. */
+  time: number;
+  /** degC by body. */
+  temperatures: Record<string, number>;
+  /** Watt from `a` to `b` by link. */
+  flows: Record<string, number>;
+  /** Watt by heater. */
+  heaters: Record<string, number>;
+  /** Seconds by sensor with a threshold, -1 until it is passed. */
+  reached: Record<string, number>;
+  scale: TemperatureScale;
+}
+
+/** A link between two places: bodies by their index, the surroundings after them. */
+interface Path {
+  id: string;
+  a: number;
+  b: number;
+  /** W/K */
+  conductance: number;
+  /** Which way its heat leaves the free bodies: 1 from a to b, -1 from b to a, 0 if it doesn't. */
+  outward: -1 | 0 | 1;
+}
+
+/** The places that the steady or the transient equations leave open, and their solver. */
+interface Equations {
+  places: number[];
+  solver: ConductanceSolver;
+}
+
+const round = (value: number) => roundTo(value, 9);
+const modelledTemperatures = { lowest: -273.15, highest: 2000 }; // degC
+
+/**
+ * The heat equations of one design at one time step, solved by the implicit Euler scheme: stable
+ * whatever the step, and its balance of energy closes exactly.
+ */
+export class ThermalNetwork {
+  readonly start: ThermalState;
+
+  private readonly design: ThermalDesign;
+  private readonly dt: number;
+  private readonly paths: Path[];
+  /** J/K of each body; infinite for a fixed one. */
+  private readonly capacities: number[];
+  private readonly transient: Equations;
+  private readonly steady = new Map<string, number>();
+  private readonly timeConstants = new Map<string, number>();
+  private readonly heated: number[];
+  private readonly measured: number[];
+
+  constructor(design: ThermalDesign, dt: number) {
+    this.design = design;
+    this.dt = dt;
+    const { bodies, links, heaters = [], sensors = [] } = design;
+    const materials = new Map(design.materials.map(material => [material.id, material]));
+    const places = new Map(bodies.map(({ id }, i) => [id, i]));
+    const placeOf = (end: string) => places.get(end) ?? bodies.length;
+    const temperatures = bodies.map(body => body.initial);
+    if (design.ambient) temperatures.push(design.ambient.temperature);
+
+    this.capacities = bodies.map(({ fixed, mass, material }) =>
+      fixed ? Number.POSITIVE_INFINITY : mass! * materials.get(material)!.specificHeat,
+    );
+    this.heated = heaters.map(({ body }) => placeOf(body));
+    this.measured = sensors.map(({ body }) => placeOf(body));
+    this.paths = links.map(link => {
+      const [a, b] = [placeOf(link.a), placeOf(link.b)];
+      const resistance = linkResistance(link, id => materials.get(id)!.conductivity);
+      const outward = this.isFree(a) === this.isFree(b) ? 0 : this.isFree(a) ? 1 : -1;
+      return { id: link.id, a, b, conductance: 1 / resistance, outward };
+    });
+
+    const free = [...bodies.keys()].filter(place => this.isFree(place));
+    this.transient = this.equations(free, place => this.capacities[place]! / dt);
+    for (const place of free) {
+      const conductance = this.paths
+        .filter(({ a, b }) => a === place || b === place)
+        .reduce((sum, path) => sum + path.conductance, 0);
+      if (conductance > 0) {
+        this.timeConstants.set(bodies[place]!.id, this.capacities[place]! / conductance);
+      }
+    }
+    this.solveSteady(temperatures);
+
+    const thresholds = sensors.flatMap(({ threshold }) => threshold ?? []);
+    const drawn = [...temperatures, ...this.steady.values(), ...thresholds];
+    const lowest = floorTen(Math.min(...drawn));
+    const bodyTemperatures = temperatures.slice(0, bodies.length);
+    this.start = {
+      tick: 0,
+      temperatures,
+      highest: bodyTemperatures,
+      lowest: bodyTemperatures,
+      heaterEnergy: heaters.map(() => 0),
+      linkHeat: links.map(() => 0),
+      energyOut: 0,
+      reached: new Map(
+        sensors
+          .filter(({ threshold }, i) => threshold === temperatures[this.measured[i]!])
+          .map(({ id }) => [id, 0]),
+      ),
+      scale: [lowest, Math.max(ceilTen(Math.max(...drawn)), lowest + 10)],
+    };
+  }
+
+  /** The state one tick later; it may be one that `requireModelled` refuses. */
+  next(state: ThermalState): ThermalState {
+    const { dt, transient } = this;
+    const { heaters = [], sensors = [] } = this.design;
+    const [from, until] = [state.tick * dt, (state.tick + 1) * dt];
+
+    // each free body's heat: what it holds, what fixed temperatures give it and what its heaters do
+    const sources = new Float64Array(state.temperatures.length);
+    const delivered = heaters.map(heater => heaterEnergyWithin(heater, from, until));
+    for (let i = 0; i < delivered.length; i++) sources[this.heated[i]!]! += delivered[i]! / dt;
+    this.addFixedHeat(sources, state.temperatures);
+    for (const place of transient.places) {
+      sources[place]! += (this.capacities[place]! / dt) * state.temperatures[place]!;
+    }
+    const temperatures = solved(transient, sources, state.temperatures);
+
+    // the flows at the new temperatures are those that the scheme has balanced
+    const linkHeat = state.linkHeat.slice();
+    let { energyOut } = state;
+    for (let i = 0; i < this.paths.length; i++) {
+      const path = this.paths[i]!;
+      const heat = heatFlow(path, temperatures) * dt;
+      linkHeat[i]! += heat;
+      energyOut += path.outward * heat;
+    }
+
+    let { reached } = state;
+    for (let i = 0; i < sensors.length; i++) {
+      const { id, threshold } = sensors[i]!;
+      if (threshold === undefined || reached.has(id)) continue;
+      const before = state.temperatures[this.measured[i]!]!;
+      const after = temperatures[this.measured[i]!]!;
+      if ((before - threshold) * (after - threshold) > 0 || after === before) continue;
+      const time = from + (dt * (threshold - before)) / (after - before);
+      reached = new Map(reached).set(id, round(time));
+    }
+
+    const highest = state.highest.slice();
+    const lowest = state.lowest.slice();
+    let [scaleLow, scaleHigh] = state.scale;
+    for (const place of transient.places) {
+      const temperature = temperatures[place]!;
+      if (temperature > highest[place]!) highest[place] = temperature;
+      if (temperature < lowest[place]!) lowest[place] = temperature;
+      if (temperature > scaleHigh) scaleHigh = ceilTen(temperature);
+      if (temperature < scaleLow) scaleLow = floorTen(temperature);
+    }
+
+    return {
+      tick: state.tick + 1,
+      temperatures,
+      highest,
+      lowest,
+      heaterEnergy: state.heaterEnergy.map((energy, i) => energy + delivered[i]!),
+      linkHeat,
+      energyOut,
+      reached,
+      scale: [scaleLow, scaleHigh],
+    };
+  }
+
+  /** Refuses a state in which a body would have melted, burnt or frozen beyond all cold. */
+  requireModelled({ temperatures }: ThermalState): void {
+    const { lowest, highest } = modelledTemperatures;
+    for (const place of this.transient.places) {
+      const temperature = temperatures[place]!;
+      if (!(temperature >= lowest && temperature <= highest)) {
+        throw overheatingError(this.design.bodies[place]!.id, temperature, place);
+      }
+    }
+  }
+
+  values(state: ThermalState): DesignValueMap {
+    const { design, capacities, paths } = this;
+    const { bodies, heaters = [], sensors = [] } = design;
+    const { temperatures, highest, lowest, heaterEnergy, linkHeat, energyOut, reached } = state;
+    const time = state.tick * this.dt;
+    const flows = paths.map(path => heatFlow(path, temperatures));
+    const powers = heaters.map(heater => powerAt(heater, time));
+    const values: DesignValueMap = { time: round(time) };
+
+    bodies.forEach(({ id }, i) => {
+      values[`temperature:${id}`] = round(temperatures[i]!);
+      values[`max_temperature:${id}`] = round(highest[i]!);
+      values[`min_temperature:${id}`] = round(lowest[i]!);
+      if (!this.isFree(i)) return;
+      values[`capacity:${id}`] = round(capacities[i]!);
+      const timeConstant = this.timeConstants.get(id);
+      if (timeConstant !== undefined) values[`time_constant:${id}`] = round(timeConstant);
+      const steady = this.steady.get(id);
+      if (steady !== undefined) values[`steady_temperature:${id}`] = round(steady);
+    });
+    heaters.forEach(({ id }, i) => {
+      values[`power:${id}`] = round(powers[i]!);
+      values[`energy:${id}`] = round(heaterEnergy[i]!);
+    });
+    paths.forEach(({ id, conductance }, i) => {
+      values[`heat_flow:${id}`] = round(flows[i]!);
+      values[`heat:${id}`] = round(linkHeat[i]!);
+      values[`resistance:${id}`] = round(1 / conductance);
+      values[`conductance:${id}`] = round(conductance);
+    });
+
+    const netHeat = temperatures.map(() => 0);
+    powers.forEach((power, i) => {
+      netHeat[this.heated[i]!]! += power;
+    });
+    paths.forEach(({ a, b }, i) => {
+      netHeat[a]! -= flows[i]!;
+      netHeat[b]! += flows[i]!;
+    });
+    for (const place of this.transient.places) {
+      values[`net_heat:${bodies[place]!.id}`] = round(netHeat[place]!);
+    }
+
+    sensors.forEach(({ id, threshold }, i) => {
+      values[`reading:${id}`] = round(temperatures[this.measured[i]!]!);
+      if (threshold !== undefined) values[`reached:${id}`] = reached.get(id) ?? -1;
+    });
+
+    const heated = sum(heaterEnergy);
+    const stored = sum(
+      this.transient.places.map(i => capacities[i]! * (temperatures[i]! - bodies[i]!.initial)),
+    );
+    values.total_mass = round(sum(this.transient.places.map(i => bodies[i]!.mass!)));
+    values.max_temperature = round(Math.max(...highest));
+    values.min_temperature = round(Math.min(...lowest));
+    values.heat_loss = round(sum(paths.map(({ outward }, i) => outward * flows[i]!)));
+    values.energy_heaters = round(heated);
+    values.energy_stored = round(stored);
+    values.energy_out = round(energyOut);
+    values.energy_error = round(heated - stored - energyOut);
+    return values;
+  }
+
+  report({ tick, temperatures, reached, scale }: ThermalState): ThermalReport {
+    const { bodies, heaters = [], sensors = [] } = this.design;
+    const time = tick * this.dt;
+    return {
+      kind: "thermal",
+      time: round(time),
+      temperatures: Object.fromEntries(bodies.map(({ id }, i) => [id, round(temperatures[i]!)])),
+      flows: Object.fromEntries(
+        this.paths.map(path => [path.id, round(heatFlow(path, temperatures))]),
+      ),
+      heaters: Object.fromEntries(heaters.map(heater => [heater.id, powerAt(heater, time)])),
+      reached: Object.fromEntries(
+        sensors
+          .filter(({ threshold }) => threshold !== undefined)
+          .map(({ id }) => [id, reached.get(id) ?? -1]),
+      ),
+      scale: [scale[0], scale[1]],
+    };
+  }
+
+  private isFree(place: number): boolean {
+    return place < this.capacities.length && this.capacities[place] !== Number.POSITIVE_INFINITY;
+  }
+
+  /** `held` is what ties a place to its own old temperature, as a conductance. */
+  private equations(places: number[], held: (place: number) => number): Equations {
+    const solver = new ConductanceSolver(places.length);
+    const positions = new Map(places.map((place, position) => [place, position]));
+    for (const { a, b, conductance } of this.paths) {
+      const [i, j] = [positions.get(a), positions.get(b)];
+      if (i !== undefined && j !== undefined) solver.join(i, j, conductance);
+      else if (i !== undefined) solver.joinKnown(i, conductance);
+      else if (j !== undefined) solver.joinKnown(j, conductance);
+    }
+    places.forEach((place, position) => {
+      solver.joinKnown(position, held(place));
+    });
+    solver.factorize();
+    return { places, solver };
+  }
+
+  private addFixedHeat(sources: Float64Array, temperatures: readonly number[]): void {
+    for (const { a, b, conductance, outward } of this.paths) {
+      if (outward === 1) sources[a]! += conductance * temperatures[b]!;
+      else if (outward === -1) sources[b]! += conductance * temperatures[a]!;
+    }
+  }
+
+  /** Where the temperatures end with every heater on for ever, whatever its window. */
+  private solveSteady(temperatures: readonly number[]): void {
+    const { bodies, heaters = [] } = this.design;
+    const settling = thermalSteadyBodies(this.design);
+    const places = [...bodies.keys()].filter(place => settling.has(bodies[place]!.id));
+    const sources = new Float64Array(temperatures.length);
+    this.addFixedHeat(sources, temperatures);
+    heaters.forEach(({ power }, i) => {
+      sources[this.heated[i]!]! += power;
+    });
+    const steady = solved(
+      this.equations(places, () => 0),
+      sources,
+      temperatures,
+    );
+    for (const place of places) this.steady.set(bodies[place]!.id, steady[place]!);
+  }
+}
+
+/** K/W: the layers one after the other, then the surface. */
+function linkResistance(
+  { area, layers = [], film }: ThermalLink,
+  conductivityOf: (material: string) => number,
+): number {
+  const layered = layers.map(
+    ({ material, thickness }) => thickness / 1000 / (conductivityOf(material) * area),
+  );
+  return sum(layered) + (film === undefined ? 0 : 1 / (film * area));
+}
+
+/** Watt from `a` to `b`. */
+function heatFlow({ a, b, conductance }: Path, temperatures: readonly number[]): number {
+  return conductance * (temperatures[a]! - temperatures[b]!);
+}
+
+/** Joule; a heater that is switched inside a tick gives the tick its part. */
+function heaterEnergyWithin(heater: ThermalHeater, from: number, until: number): number {
+  const { power, from: on = 0, until: off = Number.POSITIVE_INFINITY } = heater;
+  return power * Math.max(0, Math.min(until, off) - Math.max(from, on));
+}
+
+function powerAt({ power, from = 0, until = Number.POSITIVE_INFINITY }: ThermalHeater, t: number) {
+  return t >= from && t < until ? power : 0;
+}
+
+/** The temperatures with those of the equations' places replaced by their solution. */
+function solved(
+  { places, solver }: Equations,
+  sources: Float64Array,
+  temperatures: readonly number[],
+): number[] {
+  const solution = solver.solve(Float64Array.from(places, place => sources[place]!));
+  const all = temperatures.slice();
+  places.forEach((place, position) => {
+    all[place] = solution[position]!;
+  });
+  return all;
+}
+
+const floorTen = (temperature: number) => Math.floor(temperature / 10) * 10;
+const ceilTen = (temperature: number) => Math.ceil(temperature / 10) * 10;
+
+function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0);
+}

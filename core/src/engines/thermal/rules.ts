@@ -1,0 +1,292 @@
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
+import {
+  type ThermalBody,
+  type ThermalDesign,
+  type ThermalHeater,
+  type ThermalLink,
+  type ThermalSensor,
+  thermalLimits,
+} from "./document.ts";
+import { thermalSteadyBodies } from "./steadyBodies.ts";
+import { validateThermalDesign } from "./validate.ts";
+
+/** What a lesson may let the learner do to its thermal network, in the order of the Studio's list. */
+export const thermalEditOperations = [
+  "material",
+  "mass",
+  "move",
+  "link",
+  "delete",
+  "layers",
+  "thickness",
+  "area",
+  "film",
+  "power",
+  "sensor",
+] as const;
+export type ThermalOperation = (typeof thermalEditOperations)[number];
+
+/** A lesson's options for the editor; a list that is absent offers nothing. */
+export interface ThermalEditor {
+  operations: ThermalOperation[];
+  materials?: string[];
+  /** kg */
+  masses?: number[];
+  /** mm */
+  thicknesses?: number[];
+  /** m² */
+  areas?: number[];
+  /** W/(m²·K) */
+  films?: number[];
+  /** W */
+  powers?: number[];
+  /** Links that the learner cannot change or remove. */
+  lockedLinks?: string[];
+  maxLinks?: number;
+  /** The most layers in one link. */
+  maxLayers?: number;
+}
+
+/** The units of the numbers in a thermal design by member name. */
+export const thermalFieldUnits = unitTable({
+  temperature: "degC",
+  initial: "degC",
+  threshold: "degC",
+  mass: "kg",
+  area: "m^2",
+  thickness: "mm",
+  power: "W",
+  from: "s",
+  until: "s",
+  conductivity: "W/(m*K)",
+  density: "kg/m^3",
+  specificHeat: "J/(kg*K)",
+  film: "W/(m^2*K)",
+  x: "1",
+  y: "1",
+});
+
+/** How the laboratory handles designs of the kind `thermal`. */
+export const thermalRules: DesignKindRules<ThermalDesign, ThermalEditor> = {
+  engine: "vornalis.thermal",
+  value: thermalValueUnit,
+  patch: ["bodies", "links", "heaters", "sensors"],
+  editProblems: thermalEditProblems,
+  validate: validateThermalDesign,
+  solvable: validateThermalDesign,
+  fieldUnit: key => thermalFieldUnits.get(key) ?? null,
+};
+
+const totals = unitTable({
+  time: "s",
+  total_mass: "kg",
+  max_temperature: "degC",
+  min_temperature: "degC",
+  heat_loss: "W",
+  energy_heaters: "J",
+  energy_stored: "J",
+  energy_out: "J",
+  energy_error: "J",
+});
+const bodyUnits = unitTable({
+  temperature: "degC",
+  max_temperature: "degC",
+  min_temperature: "degC",
+});
+const freeBodyUnits = unitTable({ capacity: "J/K", net_heat: "W" });
+const linkedBodyUnits = unitTable({ time_constant: "s" });
+const steadyBodyUnits = unitTable({ steady_temperature: "degC" });
+const linkUnits = unitTable({
+  heat_flow: "W",
+  heat: "J",
+  resistance: "K/W",
+  conductance: "W/K",
+});
+const heaterUnits = unitTable({ power: "W", energy: "J" });
+const sensorUnits = unitTable({ reading: "degC" });
+const thresholdUnits = unitTable({ reached: "s" });
+
+function thermalValueUnit(design: ThermalDesign, key: string): DesignValueInfo | null {
+  const { bodies, links, heaters, sensors = [] } = design;
+  const isFree = (id: string) => bodies.some(body => body.id === id && !body.fixed);
+  return findValueUnit(key, totals, [
+    { units: bodyUnits, applyTo: id => hasId(bodies, id) },
+    { units: freeBodyUnits, applyTo: isFree },
+    {
+      units: linkedBodyUnits,
+      applyTo: id => isFree(id) && links.some(({ a, b }) => a === id || b === id),
+    },
+    { units: steadyBodyUnits, applyTo: id => thermalSteadyBodies(design).has(id) },
+    { units: linkUnits, applyTo: id => hasId(links, id) },
+    { units: heaterUnits, applyTo: id => hasId(heaters, id) },
+    { units: sensorUnits, applyTo: id => hasId(sensors, id) },
+    {
+      units: thresholdUnits,
+      applyTo: id => sensors.some(sensor => sensor.id === id && sensor.threshold !== undefined),
+    },
+  ]);
+}
+
+function thermalEditProblems(
+  lesson: ThermalDesign,
+  edited: ThermalDesign,
+  task: ThermalEditor,
+): string[] {
+  const allowed = new Set(task.operations);
+  return [
+    ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "materials", "ambient"]),
+    ...keptElements("bodies", lesson.bodies, edited.bodies, (body, kept) =>
+      bodyProblems(body, kept, task, allowed),
+    ),
+    ...linkProblems(lesson.links, edited.links, task, allowed),
+    ...keptElements("heaters", lesson.heaters, edited.heaters, (heater, kept) =>
+      heaterProblems(heater, kept, task, allowed),
+    ),
+    ...keptElements("sensors", lesson.sensors, edited.sensors, (sensor, kept) =>
+      sensorProblems(sensor, kept, allowed),
+    ),
+  ];
+}
+
+type Operations = ReadonlySet<ThermalOperation>;
+
+/** Compares the elements of a list to which no task lets the learner add and remove any. */
+function keptElements<T extends { id: string }>(
+  name: string,
+  lesson: T[] = [],
+  edited: T[] = [],
+  compare: (original: T, kept: T) => string[],
+): string[] {
+  const kept = byId(edited);
+  const sameIds = kept.size === lesson.length && lesson.every(({ id }) => kept.has(id));
+  return [
+    ...(sameIds ? [] : [`${name} cannot be added or removed in the editor`]),
+    ...lesson.flatMap(original => {
+      const element = kept.get(original.id);
+      return element ? compare(original, element) : [];
+    }),
+  ];
+}
+
+function bodyProblems(
+  body: ThermalBody,
+  kept: ThermalBody,
+  task: ThermalEditor,
+  allowed: Operations,
+): string[] {
+  const subject = `body '${body.id}'`;
+  const problems: string[] = [];
+  const changed = new Set(changedMembers(body, kept));
+  const materialOffered = allowed.has("material") && task.materials?.includes(kept.material);
+  if (changed.delete("material") && !materialOffered) {
+    problems.push(`${subject}: this material change is not allowed`);
+  }
+  if (changed.delete("mass") && !(allowed.has("mass") && offers(task.masses, kept.mass))) {
+    problems.push(`${subject}: this mass is not offered`);
+  }
+  const movedAlong = [changed.delete("x"), changed.delete("y")];
+  if (movedAlong.includes(true) && !allowed.has("move")) {
+    problems.push(`${subject} cannot be moved`);
+  }
+  return [...problems, ...otherChanges(subject, changed)];
+}
+
+function linkProblems(
+  lesson: ThermalLink[],
+  edited: ThermalLink[],
+  task: ThermalEditor,
+  allowed: Operations,
+): string[] {
+  const problems: string[] = [];
+  const offersLayers = ({ layers = [] }: ThermalLink) =>
+    layers.every(
+      ({ material, thickness }) =>
+        task.materials?.includes(material) && offers(task.thicknesses, thickness),
+    );
+
+  const editedLinks = byId(edited);
+  for (const link of lesson) {
+    const subject = `link '${link.id}'`;
+    const kept = editedLinks.get(link.id);
+    const locked = task.lockedLinks?.includes(link.id) ?? false;
+    const may = (operation: ThermalOperation) => allowed.has(operation) && !locked;
+    if (!kept) {
+      if (!may("delete")) problems.push(`${subject} cannot be removed`);
+      continue;
+    }
+    const changed = new Set(changedMembers(link, kept));
+    const endsChanged = [changed.delete("a"), changed.delete("b")];
+    if (endsChanged.includes(true)) problems.push(`${subject} keeps its two ends`);
+    if (changed.delete("area") && !(may("area") && offers(task.areas, kept.area))) {
+      problems.push(`${subject}: this area is not offered`);
+    }
+    const filmOffered = kept.film === undefined || offers(task.films, kept.film);
+    if (changed.delete("film") && !(may("film") && filmOffered)) {
+      problems.push(`${subject}: this surface is not offered`);
+    }
+    const sameCount = (link.layers ?? []).length === (kept.layers ?? []).length;
+    const layersAllowed = may("layers") || (sameCount && (may("material") || may("thickness")));
+    if (changed.delete("layers") && !(layersAllowed && offersLayers(kept))) {
+      problems.push(`${subject}: this change of its layers is not allowed`);
+    }
+    problems.push(...otherChanges(subject, changed));
+  }
+
+  const lessonLinks = byId(lesson);
+  for (const link of edited) {
+    if (lessonLinks.has(link.id)) continue;
+    if (!allowed.has("link")) {
+      problems.push("adding links is not part of this task");
+      continue;
+    }
+    const subject = `link '${link.id}'`;
+    if (!offersLayers(link)) problems.push(`${subject} uses a layer the task does not offer`);
+    if (!offers(task.areas, link.area)) {
+      problems.push(`${subject} has an area the task does not offer`);
+    }
+    if (link.film !== undefined && !offers(task.films, link.film)) {
+      problems.push(`${subject} has a surface the task does not offer`);
+    }
+  }
+
+  if (edited.length > (task.maxLinks ?? thermalLimits.links)) {
+    problems.push("more links than the task allows");
+  }
+  const mostLayers = task.maxLayers ?? thermalLimits.layers;
+  if (edited.some(({ layers = [] }) => layers.length > mostLayers)) {
+    problems.push("more layers than the task allows");
+  }
+  return problems;
+}
+
+function heaterProblems(
+  heater: ThermalHeater,
+  kept: ThermalHeater,
+  task: ThermalEditor,
+  allowed: Operations,
+): string[] {
+  const subject = `heater '${heater.id}'`;
+  const changed = new Set(changedMembers(heater, kept));
+  const powerAllowed = allowed.has("power") && offers(task.powers, kept.power);
+  const refused = changed.delete("power") && !powerAllowed;
+  return [
+    ...(refused ? [`${subject}: this power is not offered`] : []),
+    ...otherChanges(subject, changed),
+  ];
+}
+
+function sensorProblems(sensor: ThermalSensor, kept: ThermalSensor, allowed: Operations): string[] {
+  const subject = `sensor '${sensor.id}'`;
+  const changed = new Set(changedMembers(sensor, kept));
+  const refused = changed.delete("body") && !allowed.has("sensor");
+  return [
+    ...(refused ? [`${subject} cannot be moved in this task`] : []),
+    ...otherChanges(subject, changed),
+  ];
+}
+
+function otherChanges(subject: string, members: ReadonlySet<string>): string[] {
+  return [...members].map(name => `${subject}: ${memberProblem(name)}`);
+}

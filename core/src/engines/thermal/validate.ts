@@ -1,0 +1,178 @@
+import {
+  inRange,
+  rangeText,
+  requireAtMost,
+  requireList,
+  requireRange,
+  takeId,
+  type ValueRange,
+} from "../designChecks.ts";
+import { refuseDesign } from "../designEngine.ts";
+import { ambient, type ThermalDesign, type ThermalLink, thermalLimits } from "./document.ts";
+
+const temperatureRange: ValueRange = [-100, 1000, "degC"];
+const massRange: ValueRange = [0.0001, 10000, "kg"];
+const areaRange: ValueRange = [0.000001, 100, "m^2"];
+const thicknessRange: ValueRange = [0.01, 2000, "mm"];
+const powerRange: ValueRange = [0, 100000, "W"];
+const conductivityRange: ValueRange = [0.001, 5000, "W/(m*K)"];
+const densityRange: ValueRange = [1, 25000, "kg/m^3"];
+const specificHeatRange: ValueRange = [50, 50000, "J/(kg*K)"];
+const filmRange: ValueRange = [0.1, 100000, "W/(m^2*K)"];
+const timeRange: ValueRange = [0, thermalLimits.duration, "s"];
+const drawingRange: ValueRange = [-100, 100];
+
+/** Throws the engine's refusal of the first fault in a design without parameter references. */
+export function validateThermalDesign(design: ThermalDesign): void {
+  if (typeof design !== "object" || design?.kind !== "thermal") {
+    refuseDesign("the design is not a thermal network", "kind");
+  }
+  const { materials, bodies, links, heaters = [], sensors = [] } = design;
+  const lists = { materials, bodies, links, heaters, sensors };
+  for (const [name, list] of Object.entries(lists)) requireList(list, name);
+  for (const [name, list] of Object.entries(lists)) {
+    requireAtMost(thermalLimits[name as keyof typeof lists], list.length, name);
+  }
+  if (bodies.length === 0) refuseDesign("a thermal network needs at least one body", "bodies");
+  if (design.ambient !== undefined) {
+    requireRange(
+      design.ambient?.temperature,
+      temperatureRange,
+      "the surroundings need a temperature of",
+      "ambient",
+    );
+  }
+
+  const materialIds = new Set<string>();
+  materials.forEach((material, i) => {
+    const place = `materials/${i}`;
+    takeId(materialIds, material, "material ids must be unique names (a-z, 0-9, _)", place);
+    const { id, conductivity, density, specificHeat } = material;
+    const subject = `material '${id}':`;
+    requireRange(
+      conductivity,
+      conductivityRange,
+      `${subject} thermal conductivity`,
+      `${place}/conductivity`,
+    );
+    requireRange(density, densityRange, `${subject} density`, `${place}/density`);
+    requireRange(
+      specificHeat,
+      specificHeatRange,
+      `${subject} specific heat`,
+      `${place}/specificHeat`,
+    );
+  });
+
+  const taken = new Set([ambient]);
+  const idRefusal = `ids must be unique names (a-z, 0-9, _), and '${ambient}' is the surroundings`;
+  const fixedById = new Map<string, boolean>();
+  bodies.forEach((body, i) => {
+    const place = `bodies/${i}`;
+    takeId(taken, body, idRefusal, place);
+    const { id, material, mass, initial, fixed, x, y } = body;
+    if (fixed !== undefined && typeof fixed !== "boolean") {
+      refuseDesign(`body '${id}': 'fixed' is true or false`, `${place}/fixed`);
+    }
+    if (!materialIds.has(material)) {
+      refuseDesign(`body '${id}': material '${material}' does not exist`, `${place}/material`);
+    }
+    requireRange(initial, temperatureRange, `body '${id}': start temperature`, `${place}/initial`);
+    if (!fixed || mass !== undefined) {
+      requireRange(mass, massRange, `body '${id}': mass`, `${place}/mass`);
+    }
+    if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
+      refuseDesign(`body '${id}' needs a place on the drawing (x, y within 100)`, place);
+    }
+    fixedById.set(id, fixed === true);
+  });
+
+  links.forEach((link, i) => {
+    const place = `links/${i}`;
+    takeId(taken, link, idRefusal, place);
+    const { id, a, b } = link;
+    const exists = (end: string) =>
+      fixedById.has(end) || (end === ambient && design.ambient !== undefined);
+    if (!exists(a) || !exists(b)) {
+      refuseDesign(
+        `link '${id}' must join two existing bodies (or a body and the surroundings)`,
+        place,
+      );
+    }
+    if (a === b) refuseDesign(`link '${id}' joins '${a}' to itself`, place);
+    checkPath(link, place, materialIds);
+  });
+
+  heaters.forEach((heater, i) => {
+    const place = `heaters/${i}`;
+    takeId(taken, heater, idRefusal, place);
+    const { id, body, power, from, until } = heater;
+    if (!fixedById.has(body)) {
+      refuseDesign(`heater '${id}': body '${body}' does not exist`, `${place}/body`);
+    }
+    if (fixedById.get(body)) {
+      refuseDesign(
+        `heater '${id}' is on a body of fixed temperature, where it changes nothing`,
+        `${place}/body`,
+      );
+    }
+    requireRange(power, powerRange, `heater '${id}': power`, `${place}/power`);
+    for (const [name, time] of Object.entries({ from, until })) {
+      if (time !== undefined) {
+        requireRange(time, timeRange, `heater '${id}': '${name}'`, `${place}/${name}`);
+      }
+    }
+    if (!((from ?? 0) < (until ?? Number.POSITIVE_INFINITY))) {
+      refuseDesign(`heater '${id}' is switched off before it is switched on`, place);
+    }
+  });
+
+  sensors.forEach((sensor, i) => {
+    const place = `sensors/${i}`;
+    takeId(taken, sensor, idRefusal, place);
+    const { id, body, threshold } = sensor;
+    if (!fixedById.has(body)) {
+      refuseDesign(`sensor '${id}': body '${body}' does not exist`, `${place}/body`);
+    }
+    if (threshold !== undefined) {
+      requireRange(threshold, temperatureRange, `sensor '${id}': threshold`, `${place}/threshold`);
+    }
+  });
+}
+
+/** Checks what a link's heat passes through; without any of it, its resistance would be 0. */
+function checkPath(link: ThermalLink, place: string, materials: ReadonlySet<string>): void {
+  const { id, area, layers = [], film } = link;
+  requireRange(area, areaRange, `link '${id}': area`, `${place}/area`);
+  if (!Array.isArray(layers) || layers.length > thermalLimits.layers) {
+    refuseDesign(
+      `link '${id}': at most ${thermalLimits.layers} layers`,
+      `${place}/layers`,
+      Array.isArray(layers) ? "limit_exceeded" : "invalid_design",
+    );
+  }
+  layers.forEach((layer, k) => {
+    const layerPlace = `${place}/layers/${k}`;
+    if (!materials.has(layer?.material)) {
+      refuseDesign(
+        `link '${id}': material '${layer?.material}' does not exist`,
+        `${layerPlace}/material`,
+      );
+    }
+    if (!inRange(layer.thickness, thicknessRange)) {
+      refuseDesign(
+        `link '${id}': a layer is ${rangeText(thicknessRange)} thick`,
+        `${layerPlace}/thickness`,
+      );
+    }
+  });
+  if (film !== undefined) {
+    requireRange(film, filmRange, `link '${id}': surface coefficient`, `${place}/film`);
+  }
+  if (layers.length === 0 && film === undefined) {
+    refuseDesign(
+      `link '${id}' needs at least one layer or a surface (film) - a path with no resistance does not exist`,
+      place,
+    );
+  }
+}

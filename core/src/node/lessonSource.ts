@@ -1,0 +1,273 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { jsonFileBytes, type PackFile } from "../packs/archiveWriter.ts";
+import type { EntryName, FileRole, PackManifest } from "../packs/documents/manifest.ts";
+import { parseStrictJson } from "../packs/strictJson.ts";
+import { VornError } from "../protocol/error.ts";
+
+/** A document as its author wrote it: not yet known to follow its schema. */
+export type Json = { [member: string]: unknown };
+type Texts = Record<string, string>;
+
+/** What lessons have in common, from `lessons/common` and the direction's own file. */
+export interface SharedContent {
+  /** Members of a document that every lesson of the direction has unless it states its own. */
+  readonly defaults: { readonly [document: string]: Json };
+  /** Visual materials that any scene may name. */
+  readonly materials: readonly Json[];
+  /** Texts that any lesson may name, by language. */
+  readonly texts: ReadonlyMap<string, Texts>;
+  readonly license: Uint8Array;
+}
+
+/** A lesson's files, and its manifest but for the engine's version and the resources. */
+export interface LessonSource {
+  readonly manifest: Json;
+  readonly engine: string;
+  readonly files: Map<string, PackFile>;
+}
+
+const documentNames = ["circuit", "mechanism", "logic", "design", "lesson"] as const;
+const builderTasks = ["builder", "mechanismBuilder", "logicBuilder", "designEditor"];
+
+/** Folders whose files go into the pack as they are. */
+const assetRoles: Record<string, FileRole> = {
+  models: "model",
+  textures: "texture",
+  images: "image",
+  docs: "doc",
+};
+
+/** Reads one lesson's folder and completes its documents; the README of the lessons says how. */
+export function readLesson(folder: string, name: string, shared: SharedContent): LessonSource {
+  const texts = readTexts(join(folder, "locales"));
+  const tags = [...texts.keys()].sort((a, b) => Number(b === "en") - Number(a === "en"));
+  const own = texts.get(tags[0] ?? "") ?? {};
+  const read = (document: string): Json => {
+    const path = join(folder, `${document}.json`);
+    return merge(shared.defaults[document], existsSync(path) ? readJson(path) : {});
+  };
+
+  const documents = new Map<EntryName, Json>([
+    ["scene", completeScene(read("scene"), shared.materials)],
+    ["experiment", completeExperiment(read("experiment"), name, own)],
+  ]);
+  for (const document of documentNames) {
+    if (!existsSync(join(folder, `${document}.json`))) continue;
+    documents.set(document, { schemaVersion: "0.1", ...read(document) });
+  }
+  const lesson = documents.get("lesson");
+  if (lesson) documents.set("lesson", completeLesson(lesson, own));
+
+  const files = new Map<string, PackFile>();
+  const entry: Texts = {};
+  for (const [document, content] of documents) {
+    const path = `${document}/${document}.json`;
+    entry[document] = path;
+    files.set(path, { role: document, bytes: jsonFileBytes(content) });
+  }
+  const license = "licenses/LICENSE.txt";
+  const manifest = merge(
+    {
+      format: "vornpack",
+      formatVersion: formatVersionOf(documents),
+      titleKey: "pack.title",
+      descriptionKey: "pack.description",
+      defaultLocale: tags[0],
+      locales: tags,
+      license: { file: license },
+      entry,
+      compat: { views: [...new Set(listOf(documents.get("scene")?.views).map(view => view.type))] },
+    },
+    read("pack"),
+  );
+  const { determinism } = documents.get("experiment") as { determinism: { engine: string } };
+  const used = textKeysOf([manifest, ...documents.values()]);
+  for (const tag of tags) {
+    const strings = collectTexts(used, texts.get(tag) ?? {}, shared.texts.get(tag) ?? {}, tag);
+    const bytes = jsonFileBytes({ locale: tag, strings });
+    files.set(`locales/${tag}.json`, { role: "locale", bytes });
+  }
+  files.set(license, { role: "license", bytes: shared.license });
+  for (const [directory, role] of Object.entries(assetRoles)) {
+    for (const file of listFolder(join(folder, directory))) {
+      const bytes = new Uint8Array(readFileSync(join(folder, directory, file)));
+      files.set(`${directory}/${file}`, { role, bytes });
+    }
+  }
+  return { manifest, engine: determinism.engine, files };
+}
+
+/** A JSON file that holds an object. */
+export function readJson(path: string): Json {
+  const value = parseStrictJson(readFileSync(path), path);
+  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+    throw new VornError("LESSON_SOURCE", "must hold an object", path);
+  }
+  return value as Json;
+}
+
+/** The files `<language>.json` of a folder. */
+export function readTexts(folder: string): Map<string, Texts> {
+  return new Map(
+    listFolder(folder).map(file => [
+      file.replace(/\.json$/, ""),
+      // the schema of the packed file is what proves that these are texts
+      readJson(join(folder, file)) as Texts,
+    ]),
+  );
+}
+
+/** The names in a folder in a fixed order, none when there is no such folder. */
+export function listFolder(folder: string): string[] {
+  return existsSync(folder) ? readdirSync(folder).sort() : [];
+}
+
+/** The author's members over the defaults; objects are joined, lists and values replaced. */
+export function merge(defaults: Json = {}, own: Json): Json {
+  const isObject = (value: unknown): value is Json =>
+    typeof value === "object" && value !== null && !Array.isArray(value);
+  const joined = new Map(Object.entries(defaults));
+  for (const [key, value] of Object.entries(own)) {
+    const before = joined.get(key);
+    joined.set(key, isObject(before) && isObject(value) ? merge(before, value) : value);
+  }
+  return Object.fromEntries(joined);
+}
+
+function completeScene(scene: Json, palette: readonly Json[]): Json {
+  const materials = listOf(scene.materials);
+  const named = new Set<unknown>();
+  for (const visual of listOf(scene.visuals)) {
+    named.add(visual.material).add((visual.logic as Json | undefined)?.on);
+  }
+  for (const { id } of materials) named.delete(id);
+  return { ...scene, materials: [...materials, ...palette.filter(({ id }) => named.has(id))] };
+}
+
+function completeExperiment(experiment: Json, name: string, texts: Texts): Json {
+  return {
+    schemaVersion: "0.1",
+    id: name.replaceAll("-", "_"),
+    titleKey: "pack.title",
+    objectiveKey: "exp.objective",
+    ...ifWritten(texts, { referenceKey: "exp.reference" }),
+    ...experiment,
+    parameters: listOf(experiment.parameters).map(parameter => ({
+      labelKey: `param.${parameter.id}`,
+      ...ifWritten(texts, { descriptionKey: `param.${parameter.id}.hint` }),
+      ...parameter,
+    })),
+    measurements: listOf(experiment.measurements).map(measurement => ({
+      labelKey: `meas.${measurement.id}`,
+      ...measurement,
+    })),
+    expected: listOf(experiment.expected).map(example => ({
+      titleKey: `case.${example.id}`,
+      ...example,
+    })),
+  };
+}
+
+/** Goals, steps and notes for the teacher need nothing but their texts. */
+function completeLesson(lesson: Json, texts: Texts): Json {
+  const goals = numbered(texts, n => ({ textKey: `goal.${n}` }));
+  const steps = numbered(texts, n => ({
+    titleKey: `step.${n}.title`,
+    textKey: `step.${n}.text`,
+  }));
+  const hints = numbered(texts, n => ({ textKey: `teacher.hint.${n}` }));
+  const teacher = {
+    ...ifWritten(texts, { textKey: "teacher.knowledge" }, "knowledge"),
+    ...(hints.length > 0 ? { hints } : {}),
+    ...ifWritten(texts, { textKey: "teacher.limits" }, "limits"),
+  };
+  const completed: Json = {
+    ...ifWritten(texts, { summaryKey: "lesson.summary" }),
+    ...(goals.length > 0 ? { goals } : {}),
+    ...(steps.length > 0 ? { steps } : {}),
+    ...(Object.keys(teacher).length > 0 ? { teacher } : {}),
+    ...lesson,
+  };
+  if (lesson.explanations) {
+    completed.explanations = listOf(lesson.explanations).map(explanation => ({
+      textKey: `note.${explanation.id}`,
+      ...explanation,
+    }));
+  }
+  for (const task of builderTasks) {
+    if (!lesson[task]) continue;
+    const builder = { ...(lesson[task] as Json) };
+    builder.challenges = listOf(builder.challenges).map(challenge => ({
+      titleKey: `ch.${challenge.id}.title`,
+      textKey: `ch.${challenge.id}.text`,
+      ...ifWritten(texts, { hintKey: `ch.${challenge.id}.hint` }),
+      ...challenge,
+    }));
+    if (builder.examples) {
+      builder.examples = listOf(builder.examples).map(example => ({
+        titleKey: `ex.${example.id}`,
+        ...example,
+      }));
+    }
+    completed[task] = builder;
+  }
+  return completed;
+}
+
+/** The reference when its texts exist, as it is or as the member `name`. */
+function ifWritten(texts: Texts, reference: Texts, name?: string): Json {
+  if (!Object.values(reference).every(key => Object.hasOwn(texts, key))) return {};
+  return name === undefined ? reference : { [name]: reference };
+}
+
+/** The references of the items 1, 2 and so on, as far as their texts go. */
+function numbered(texts: Texts, reference: (n: number) => Texts): Texts[] {
+  const items: Texts[] = [];
+  let item = reference(1);
+  while (Object.values(item).every(key => Object.hasOwn(texts, key))) {
+    items.push(item);
+    item = reference(items.length + 1);
+  }
+  return items;
+}
+
+/** The oldest format that knows every document of the lesson. */
+function formatVersionOf(documents: ReadonlyMap<EntryName, Json>): PackManifest["formatVersion"] {
+  const lesson = documents.get("lesson");
+  if (documents.has("design") || lesson?.teacher || lesson?.playback) return "0.6";
+  if (documents.has("logic") || lesson?.logicBuilder) return "0.5";
+  if (documents.has("mechanism") || lesson?.mechanismBuilder) return "0.4";
+  if (documents.has("circuit") || lesson?.builder) return "0.3";
+  return lesson ? "0.2" : "0.1";
+}
+
+/** Every text key that the documents name. */
+function textKeysOf(documents: Json[]): Set<string> {
+  const keys = new Set<string>();
+  const walk = (value: unknown): void => {
+    if (typeof value !== "object" || value === null) return;
+    for (const [name, member] of Object.entries(value)) {
+      if (typeof member === "string" && name.endsWith("Key")) keys.add(member);
+      else walk(member);
+    }
+  };
+  documents.forEach(walk);
+  return keys;
+}
+
+/** The texts that a lesson shows in one language; a missing or idle one is a slip of its author. */
+function collectTexts(used: Set<string>, own: Texts, common: Texts, tag: string): Texts {
+  const idle = Object.keys(own).find(key => !used.has(key));
+  if (idle) throw new VornError("LESSON_SOURCE", `text '${idle}' is used nowhere`, tag);
+  const texts = new Map([...Object.entries(common), ...Object.entries(own)]);
+  const missing = [...used].find(key => !texts.has(key));
+  if (missing) throw new VornError("LESSON_SOURCE", `text '${missing}' is missing`, tag);
+  return Object.fromEntries([...texts].filter(([key]) => used.has(key)).sort(byKey));
+}
+
+const byKey = ([a]: [string, string], [b]: [string, string]) => (a < b ? -1 : 1);
+
+function listOf(value: unknown): Json[] {
+  return Array.isArray(value) ? value : [];
+}

@@ -1,0 +1,166 @@
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { writePack } from "../packs/archiveWriter.ts";
+import { checkPack, type PackCheckReport } from "../packs/check.ts";
+import { packResourceUse } from "../packs/checks/index.ts";
+import type { PackManifest, PackResources } from "../packs/documents/manifest.ts";
+import { loadPack } from "../packs/loadPack.ts";
+import { coreVersion, type LessonPack, nextVersionBound, packText } from "../packs/pack.ts";
+import { parseStrictJson } from "../packs/strictJson.ts";
+import type { EngineRegistry } from "../protocol/registry.ts";
+import {
+  type Json,
+  listFolder,
+  merge,
+  readJson,
+  readLesson,
+  readTexts,
+  type SharedContent,
+} from "./lessonSource.ts";
+
+/** One lesson in the list that the Lab reads at its start. */
+export interface LessonCatalogEntry {
+  file: string;
+  size: number;
+  name: string;
+  id: string;
+  version: string;
+  formatVersion: string;
+  group: string;
+  title: Record<string, string>;
+  summary?: Record<string, string>;
+}
+
+export interface BuiltLesson {
+  readonly entry: LessonCatalogEntry;
+  readonly bytes: Uint8Array;
+  readonly report: PackCheckReport;
+}
+
+/** The lessons of a library folder by direction, each in the order in which learners meet them. */
+export function listLessons(library: string): { group: string; name: string }[] {
+  const { directions } = readJson(join(library, "common/library.json")) as {
+    directions: string[];
+  };
+  return directions.flatMap(group => {
+    const folder = join(library, group);
+    const { lessons = [] } = readJson(join(folder, "direction.json")) as { lessons?: string[] };
+    const present = listFolder(folder).filter(name => statSync(join(folder, name)).isDirectory());
+    const listed = lessons.filter(name => present.includes(name));
+    const others = present.filter(name => !lessons.includes(name));
+    return [...listed, ...others].map(name => ({ group, name }));
+  });
+}
+
+/** Writes one lesson as a pack and checks it. A fault of its sources is thrown. */
+export function buildLesson(
+  library: string,
+  group: string,
+  name: string,
+  registry: EngineRegistry,
+): BuiltLesson {
+  const source = readLesson(join(library, group, name), name, readShared(library, group));
+  const { descriptor } = registry.create(
+    { id: source.engine, min: "0.0.0", maxExclusive: "1000.0.0" },
+    { validateTraffic: false },
+  );
+  const write = (resources: PackResources): Uint8Array => {
+    const engine = {
+      id: source.engine,
+      min: descriptor.engineVersion,
+      maxExclusive: nextVersionBound(descriptor.engineVersion),
+      features: descriptor.features,
+    };
+    const core = { min: coreVersion, maxExclusive: nextVersionBound(coreVersion) };
+    const derived = { compat: { core, requiredEngines: [engine] }, resources: { ...resources } };
+    // whether the author's members belong into a manifest is for its schema to say
+    const manifest = merge(derived, source.manifest) as unknown as PackManifest;
+    return writePack(manifest, source.files);
+  };
+  // a first writing is read back to see what the lesson needs
+  const bytes = write(neededResources(loadPack(write(leastResources))));
+  const report = checkPack(bytes, registry);
+  return { entry: describeLesson(loadPack(bytes), group, name, bytes.length), bytes, report };
+}
+
+/** What the builders allow a learner at most. */
+const mechanismLimits = { parts: 16, joints: 24 };
+const logicLimits = { parts: 32, wires: 64 };
+
+const leastResources: PackResources = {
+  estimatedPeakMemoryMB: 2,
+  maxBodies: 0,
+  maxColliders: 0,
+  maxTriangles: 0,
+  maxTextureDimension: 0,
+};
+
+/** What the lesson's own documents use and what a learner may build in it. */
+function neededResources(pack: LessonPack): PackResources {
+  const { scene, circuit, mechanism, logic, lesson } = pack;
+  const use = packResourceUse(pack);
+  const sides = [...pack.assets.values()].map(({ width = 0, height = 0 }) =>
+    Math.max(width, height),
+  );
+  const resources: PackResources = {
+    ...leastResources,
+    maxBodies: use.bodies,
+    maxColliders: (scene.bodies ?? []).reduce((sum, body) => sum + body.colliders.length, 0),
+    maxTriangles: use.triangles,
+    maxTextureDimension: Math.max(0, ...sides),
+  };
+  if (circuit) {
+    resources.maxNodes = use.nodes;
+    resources.maxComponents = use.components;
+  }
+  const linkage = lesson?.mechanismBuilder;
+  if (mechanism || linkage) {
+    const joints = mechanism?.joints.length ?? 0;
+    resources.maxLinks = Math.max(use.links, linkage ? mechanismLimits.parts + 1 : 0);
+    resources.maxMechanismJoints = Math.max(joints, linkage ? mechanismLimits.joints : 0);
+  }
+  const gates = lesson?.logicBuilder;
+  if (logic || gates) {
+    const wires = logic?.wires.length ?? 0;
+    resources.maxLogicComponents = Math.max(use.logicComponents, gates ? logicLimits.parts : 0);
+    resources.maxLogicWires = Math.max(wires, gates ? logicLimits.wires : 0);
+  }
+  return resources;
+}
+
+function readShared(library: string, group: string): SharedContent {
+  const common = join(library, "common");
+  const direction = readJson(join(library, group, "direction.json"));
+  return {
+    defaults: merge(readJson(join(common, "library.json")), direction) as SharedContent["defaults"],
+    materials: parseStrictJson(
+      readFileSync(join(common, "materials.json")),
+      "materials.json",
+    ) as Json[],
+    texts: readTexts(join(common, "locales")),
+    license: new Uint8Array(readFileSync(join(common, "LICENSE.txt"))),
+  };
+}
+
+function describeLesson(
+  pack: LessonPack,
+  group: string,
+  name: string,
+  size: number,
+): LessonCatalogEntry {
+  const { id, version, formatVersion, titleKey } = pack.manifest;
+  const inAllLanguages = (key: string) =>
+    Object.fromEntries([...pack.locales.keys()].map(tag => [tag, packText(pack, key, tag)]));
+  const summaryKey = pack.lesson?.summaryKey;
+  return {
+    file: `${name}-${version}.vornpack`,
+    size,
+    name,
+    id,
+    version,
+    formatVersion,
+    group,
+    title: inAllLanguages(titleKey),
+    ...(summaryKey === undefined ? {} : { summary: inAllLanguages(summaryKey) }),
+  };
+}

@@ -1,0 +1,125 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { inspect } from "node:util";
+import "./index.ts";
+import { createEngineRegistry } from "../engines/index.ts";
+import { archiveLimits } from "../packs/archive.ts";
+import { checkPack, type PackCheckReport } from "../packs/check.ts";
+import type { PackProblem } from "../packs/pack.ts";
+import { messageOf, VornError } from "../protocol/error.ts";
+import { type BuiltLesson, buildLesson, type LessonCatalogEntry, listLessons } from "./library.ts";
+
+const usage = `usage:
+  vornpack check FILE...    check lesson packs, or lessons by the folders of their sources
+  vornpack build [FOLDER]   build the library's packs and their catalogue (into public/packs)`;
+
+const root = fileURLToPath(new URL("../../../", import.meta.url));
+
+/** Runs one command and gives its exit code: 0 only when everything was sound. */
+export function runVornpack([command, ...args]: string[]): number {
+  if (command === "check" && args.length > 0) {
+    // every file is reported, also behind a bad one
+    return args.map(checkFile).every(Boolean) ? 0 : 1;
+  }
+  if (command === "build" && args.length <= 1) {
+    return buildLibrary(join(root, "lessons"), args[0] ?? join(root, "public/packs"));
+  }
+  console.error(usage);
+  return 2;
+}
+
+function checkFile(path: string): boolean {
+  console.log(path);
+  const registry = createEngineRegistry();
+  if (existsSync(join(path, "pack.json"))) {
+    const folder = resolve(path);
+    const direction = dirname(folder);
+    const build = () =>
+      buildLesson(dirname(direction), basename(direction), basename(folder), registry);
+    const lesson = reportLesson(build);
+    if (lesson) printReport(lesson.report);
+    return lesson !== undefined;
+  }
+  const unreadable = whyUnreadable(path);
+  if (unreadable !== undefined) {
+    console.log(`  failed  ${unreadable}`);
+    return false;
+  }
+  const report = checkPack(readFileSync(path), registry);
+  printReport(report);
+  return report.ok;
+}
+
+/** The lesson when it is sound; otherwise what is wrong with it is printed. */
+function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
+  try {
+    const lesson = build();
+    if (lesson.report.ok) return lesson;
+    printReport(lesson.report);
+  } catch (error) {
+    // a fault of the sources is told in a line, one of this program with its place
+    console.log(`  failed  ${error instanceof VornError ? error.message : inspect(error)}`);
+  }
+  return undefined;
+}
+
+/** What keeps the path from being a pack at all, in words for whoever typed it. */
+function whyUnreadable(path: string): string | undefined {
+  try {
+    const file = statSync(path);
+    if (file.isDirectory()) return "this is a folder, not a lesson pack";
+    if (!file.isFile()) return "this is not a plain file";
+    if (file.size === 0) return "the file is empty";
+    if (file.size > archiveLimits.archiveBytes) {
+      return `the file is too large for a lesson pack (${file.size} bytes)`;
+    }
+    const start = readFileSync(path).subarray(0, 2).toString("latin1");
+    return start === "PK" ? undefined : "this is not a lesson pack (not a ZIP archive)";
+  } catch (error) {
+    const missing = (error as NodeJS.ErrnoException).code === "ENOENT";
+    return missing ? "there is no such file" : `cannot be read: ${messageOf(error)}`;
+  }
+}
+
+function printReport({ checks, problems, error }: PackCheckReport): void {
+  for (const { id, ok, detail } of checks) {
+    console.log(`  ${ok ? "ok    " : "failed"}  ${id.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
+  }
+  const all: PackProblem[] = problems.length > 0 || !error ? problems : [error];
+  for (const { code, message, where } of all) {
+    console.log(`          ${code}: ${message}${where === "" ? "" : ` (at ${where})`}`);
+  }
+}
+
+function buildLibrary(lessons: string, output: string): number {
+  const registry = createEngineRegistry();
+  const catalog: LessonCatalogEntry[] = [];
+  let faults = 0;
+  mkdirSync(output, { recursive: true });
+  // a pack that is no longer built must not stay behind
+  for (const file of readdirSync(output)) {
+    if (file.endsWith(".vornpack")) rmSync(join(output, file));
+  }
+  for (const { group, name } of listLessons(lessons)) {
+    console.log(`${group}/${name}`);
+    const lesson = reportLesson(() => buildLesson(lessons, group, name, registry));
+    if (lesson) {
+      writeFileSync(join(output, lesson.entry.file), lesson.bytes);
+      catalog.push(lesson.entry);
+    } else faults++;
+  }
+  writeFileSync(join(output, "catalog.json"), `${JSON.stringify(catalog, null, 2)}\n`);
+  console.log(`${catalog.length} lessons built, ${faults} refused`);
+  return faults === 0 ? 0 : 1;
+}
+
+process.exitCode = runVornpack(process.argv.slice(2));

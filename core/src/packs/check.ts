@@ -1,0 +1,147 @@
+import { plainMessage, VornError } from "../protocol/error.ts";
+import type { EngineRegistry } from "../protocol/registry.ts";
+import { versionInRange } from "../protocol/versions.ts";
+import { checkPackSemantics, packResourceUse } from "./checks/index.ts";
+import { loadPack } from "./loadPack.ts";
+import { coreVersion, type LessonPack, type PackProblem } from "./pack.ts";
+
+const stageNames = [
+  "archive",
+  "integrity",
+  "data",
+  "assets",
+  "semantics",
+  "compat",
+  "resources",
+] as const;
+type StageName = (typeof stageNames)[number];
+
+export interface PackCheckStage {
+  readonly id: StageName;
+  readonly ok: boolean;
+  readonly detail: string;
+  /** The figures behind the detail, once the whole pack has passed. */
+  readonly facts?: Readonly<Record<string, string | number>>;
+}
+
+export interface PackCheckReport {
+  readonly ok: boolean;
+  readonly pack: LessonPack | null;
+  /** The stages up to the first that failed, or all of them. */
+  readonly checks: PackCheckStage[];
+  /** Everything that the documents of the pack get wrong between them. */
+  readonly problems: PackProblem[];
+  readonly error: PackProblem | null;
+}
+
+/** The stage to which a refusal of the loader belongs: the first row whose prefix fits its code. */
+const stagePrefixes: [StageName, string[]][] = [
+  ["archive", "ZIP_ PATH_ ARCHIVE_ FILE_TOO TOO_MANY UNPACKED DANGEROUS UNSUPPORTED".split(" ")],
+  ["integrity", "MANIFEST_ HASH_ SIZE_ MISSING_FILE UNDECLARED CONTENTS_".split(" ")],
+  ["assets", "GLB_ PNG_ SVG_ TEXTURE_ TEXT_".split(" ")],
+];
+
+/**
+ * The one way into the system for a lesson pack. Whatever the bytes are, the answer is a report;
+ * only a fault of the host itself is thrown.
+ */
+export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCheckReport {
+  let pack: LessonPack;
+  try {
+    pack = loadPack(archive);
+  } catch (error) {
+    if (!(error instanceof VornError)) throw error;
+    const { code } = error;
+    const row = stagePrefixes.find(([, prefixes]) => prefixes.some(p => code.startsWith(p)));
+    return failed(row?.[0] ?? "data", [problemOf(error)], []);
+  }
+  const problems = checkPackSemantics(pack);
+  if (problems.length > 0) return failed("semantics", problems, problems);
+
+  const { min, maxExclusive } = pack.manifest.compat.core;
+  if (!versionInRange(coreVersion, min, maxExclusive)) {
+    const message = `Core ${coreVersion} is outside the supported range [${min}, ${maxExclusive})`;
+    const where = "manifest.json#/compat/core";
+    return failed("compat", [{ code: "INCOMPATIBLE_CORE", message, where }], []);
+  }
+  let engines: string;
+  try {
+    engines = describeEngines(pack, registry).join(", ");
+  } catch (error) {
+    if (!(error instanceof VornError)) throw error;
+    const where = "manifest.json#/compat/requiredEngines";
+    return failed("compat", [{ ...problemOf(error), where }], []);
+  }
+  const { bodies, triangles, declared } = packResourceUse(pack);
+  const { maxBodies, maxTriangles } = declared;
+  const passed = (
+    id: StageName,
+    detail: string,
+    facts: NonNullable<PackCheckStage["facts"]> = {},
+  ): PackCheckStage => ({ id, ok: true, detail, facts });
+  return {
+    ok: true,
+    pack,
+    problems: [],
+    error: null,
+    checks: [
+      passed("archive", `${pack.files.size} files, ${archive.length} bytes`, {
+        files: pack.files.size,
+        bytes: archive.length,
+      }),
+      passed("integrity", `${pack.manifest.contents.length} files verified`, {
+        files: pack.manifest.contents.length,
+      }),
+      passed("data", "manifest, scene, experiment, locales"),
+      passed("assets", `${pack.assets.size} assets inspected`, { assets: pack.assets.size }),
+      passed("semantics", "references, units, parameter ranges"),
+      passed("compat", `Core ${coreVersion} in [${min}, ${maxExclusive}); engines: ${engines}`, {
+        core: coreVersion,
+        min,
+        max: maxExclusive,
+        engines,
+      }),
+      passed(
+        "resources",
+        `${bodies} bodies (declared ${maxBodies}), ` +
+          `${triangles} triangles (declared ${maxTriangles})`,
+        { bodies, maxBodies, triangles, maxTriangles },
+      ),
+    ],
+  };
+}
+
+/** Creates each engine that the pack requires and tests that the experiment's own one suits it. */
+function describeEngines({ manifest, experiment, scene }: LessonPack, registry: EngineRegistry) {
+  return manifest.compat.requiredEngines.map(requirement => {
+    const { descriptor } = registry.create(requirement, { validateTraffic: false });
+    const { engine, precision } = experiment.determinism;
+    if (requirement.id === engine) {
+      if (!descriptor.precisions.some(offered => offered === precision)) {
+        throw new VornError("ENGINE_FEATURES", `engine does not support precision ${precision}`);
+      }
+      if ((scene.bodies ?? []).length > 0 && !descriptor.dimensions.includes(3)) {
+        throw new VornError("ENGINE_FEATURES", "engine does not support 3D scenes");
+      }
+    }
+    return `${descriptor.engineId} ${descriptor.engineVersion}`;
+  });
+}
+
+function problemOf(error: VornError): PackProblem {
+  return { code: error.code, message: plainMessage(error), where: error.where };
+}
+
+/** Stages before the failed one count as passed, though the loader may have stopped before them. */
+function failed(
+  stage: StageName,
+  [first]: PackProblem[],
+  problems: PackProblem[],
+): PackCheckReport {
+  const error = first ?? null;
+  const checks: PackCheckStage[] = stageNames
+    .slice(0, stageNames.indexOf(stage))
+    .map(id => ({ id, ok: true, detail: "ok" }));
+  checks.push({ id: stage, ok: false, detail: `${error?.code}: ${error?.message}` });
+  return { ok: false, pack: null, checks, problems, error };
+}

@@ -1,0 +1,61 @@
+import type { ParameterValues } from "../../run/resolve.ts";
+import { type Bindable, isParamRef, type ParamRef } from "../documents/common.ts";
+import type { ExperimentParameter } from "../documents/experiment.ts";
+
+/** The experiment's parameters by id. */
+export type DeclaredParameters = ReadonlyMap<string, ExperimentParameter>;
+
+/** What a field reads for these parameter values; NaN when its parameter has none. */
+export function bindingValue(field: Bindable, values: ParameterValues): number {
+  if (typeof field === "number") return field;
+  const value = Object.hasOwn(values, field.$param) ? values[field.$param] : undefined;
+  return throughBinding(field, value ?? Number.NaN);
+}
+
+/** What a binding makes of its parameter's value. */
+export function throughBinding(binding: ParamRef, value: number): number {
+  return value * (binding.scale ?? 1) + (binding.offset ?? 0);
+}
+
+/** The lowest and highest value that a field can take; null when its parameter is not declared. */
+export function paramRange(
+  field: Bindable,
+  parameters: DeclaredParameters,
+): [low: number, high: number] | null {
+  if (typeof field === "number") return [field, field];
+  const parameter = parameters.get(field.$param);
+  if (!parameter) return null;
+  const [a, b] = [throughBinding(field, parameter.min), throughBinding(field, parameter.max)];
+  return [Math.min(a, b), Math.max(a, b)];
+}
+
+/** The parameters' defaults, overridden by the values that an expected case sets. */
+export function valuesOfCase(
+  parameters: DeclaredParameters,
+  set: ParameterValues = {},
+): ParameterValues {
+  return Object.fromEntries(
+    Array.from(parameters.values(), ({ id, default: initial }) => [
+      id,
+      (Object.hasOwn(set, id) ? set[id] : undefined) ?? initial,
+    ]),
+  );
+}
+
+export interface BoundField {
+  /** The document's place with the pointer to the field; keys stand in it as they are. */
+  pointer: string;
+  binding: ParamRef;
+}
+
+/** Every parameter reference of a document, in document order. */
+export function collectParamRefs(document: unknown, base: string): BoundField[] {
+  const found: BoundField[] = [];
+  const walk = (value: unknown, pointer: string) => {
+    if (typeof value !== "object" || value === null) return;
+    if (isParamRef(value)) found.push({ pointer, binding: value });
+    else for (const [key, member] of Object.entries(value)) walk(member, `${pointer}/${key}`);
+  };
+  walk(document, base);
+  return found;
+}

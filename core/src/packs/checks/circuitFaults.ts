@@ -1,0 +1,62 @@
+import { findIdealLoops, type IdealLoop } from "../../engines/electrical-dc/idealLoops.ts";
+import type { ParameterValues } from "../../run/resolve.ts";
+import type { CircuitComponent, CircuitDocument } from "../documents/circuit.ts";
+import { bindingValue } from "./bindings.ts";
+
+/** Why a circuit has no solution, or none that its components alone determine. */
+export interface CircuitFault {
+  kind: IdealLoop["kind"] | "floating_node";
+  detail: string;
+  /** The components of a loop in alphabetical order, or the nodes without a path to ground. */
+  members: string[];
+}
+
+/**
+ * The loops without resistance and then the floating nodes, for given parameter values; a switch
+ * whose parameter has no value is open. Every port must name a declared node.
+ */
+export function findCircuitFaults(
+  circuit: CircuitDocument,
+  values: ParameterValues = {},
+): CircuitFault[] {
+  const nodeIndex = new Map(circuit.nodes.map(({ id }, i) => [id, i]));
+  const branches = circuit.components.map(component => {
+    const [u, v] = endNodes(component);
+    return {
+      id: component.id,
+      type: component.type,
+      u: nodeIndex.get(u)!,
+      v: nodeIndex.get(v)!,
+      voltage: component.type === "voltage-source" ? bindingValue(component.voltage, values) : 0,
+      conducting: component.type !== "switch" || bindingValue(component.closed, values) > 0.5,
+    };
+  });
+
+  const ideal = branches.filter(({ type, conducting }) => type !== "resistor" && conducting);
+  const faults: CircuitFault[] = findIdealLoops(ideal, circuit.nodes.length).map(loop => {
+    const members = loop.branches.map(({ id }) => id).sort();
+    return { kind: loop.kind, detail: `loop through ${members.join(", ")}`, members };
+  });
+
+  const neighbours: number[][] = circuit.nodes.map(() => []);
+  for (const { u, v, conducting } of branches) {
+    if (!conducting) continue;
+    neighbours[u]!.push(v);
+    neighbours[v]!.push(u);
+  }
+  const grounded = new Set([nodeIndex.get(circuit.ground)!]);
+  for (const node of grounded) for (const next of neighbours[node]!) grounded.add(next);
+  const used = new Set(branches.flatMap(({ u, v }) => [u, v]));
+  const floating = circuit.nodes
+    .filter((_, i) => used.has(i) && !grounded.has(i))
+    .map(({ id }) => id);
+  if (floating.length > 0) {
+    const detail = `no path to ground from ${floating.join(", ")}`;
+    faults.push({ kind: "floating_node", detail, members: floating });
+  }
+  return faults;
+}
+
+function endNodes({ ports }: CircuitComponent): [string, string] {
+  return "p" in ports ? [ports.p, ports.n] : [ports.a, ports.b];
+}

@@ -1,0 +1,73 @@
+import type { LessonPack, PackProblem } from "../pack.ts";
+import { checkCircuitDocument } from "./circuit.ts";
+import { checkDesignDocument } from "./design.ts";
+import {
+  checkCircuitFormat,
+  checkDesignFormat,
+  checkExpectedCases,
+  checkMeasurements,
+  checkMechanismFormat,
+  checkNewIntegrators,
+  checkParameterReferences,
+  checkParameters,
+  checkStop,
+} from "./experiment.ts";
+import { checkLesson, checkLessonTools } from "./lesson.ts";
+import { checkLogicDocument } from "./logic.ts";
+import { checkMechanismDocument } from "./mechanism.ts";
+import { checkResources } from "./resources.ts";
+import { type PackCheck, PackReview } from "./review.ts";
+import {
+  checkBodies,
+  checkComponentVisuals,
+  checkMaterials,
+  checkSceneIds,
+  checkSceneJoints,
+  checkSceneParts,
+  checkSignalVisuals,
+  checkViews,
+  checkVisuals,
+} from "./scene.ts";
+import { checkTextKeys } from "./textKeys.ts";
+
+export { type PackResourceUse, packResourceUse } from "./resources.ts";
+
+/** In this order, since a refused pack shows its first problem. */
+const checks: readonly PackCheck[] = [
+  checkSceneParts,
+  checkParameters,
+  checkSceneIds,
+  checkParameterReferences,
+  checkMaterials,
+  checkBodies,
+  checkVisuals,
+  checkSceneJoints,
+  checkViews,
+  checkStop,
+  checkMeasurements,
+  checkNewIntegrators,
+  checkSignalVisuals,
+  checkMechanismFormat,
+  checkCircuitFormat,
+  checkComponentVisuals,
+  checkCircuitDocument,
+  checkMechanismDocument,
+  checkLogicDocument,
+  checkDesignDocument,
+  checkDesignFormat,
+  checkExpectedCases,
+  checkTextKeys,
+  checkLesson,
+  checkLessonTools,
+  checkResources,
+];
+
+/**
+ * Everything that the documents of a pack get wrong between them, where each is sound by itself;
+ * empty for a consistent pack.
+ */
+export function checkPackSemantics(pack: LessonPack): PackProblem[] {
+  const review = new PackReview(pack);
+  for (const check of checks) check(review);
+  return review.problems;
+}

@@ -1,0 +1,84 @@
+import type { PackResources } from "../documents/manifest.ts";
+import type { LessonPack } from "../pack.ts";
+import type { PackReview } from "./review.ts";
+import { visualTriangles } from "./scene.ts";
+
+/** What a pack asks of the device, beside what its manifest declares. */
+export interface PackResourceUse {
+  bodies: number;
+  nodes: number;
+  components: number;
+  links: number;
+  logicComponents: number;
+  triangles: number;
+  declared: PackResources;
+}
+
+export function packResourceUse(pack: LessonPack): PackResourceUse {
+  const { scene, circuit, mechanism, logic, assets, manifest } = pack;
+  return {
+    bodies: scene.bodies?.length ?? 0,
+    nodes: circuit?.nodes.length ?? 0,
+    components: circuit?.components.length ?? 0,
+    links: mechanism?.links.length ?? 0,
+    logicComponents: logic?.components.length ?? 0,
+    triangles: scene.visuals.reduce((sum, visual) => sum + visualTriangles(visual, assets), 0),
+    declared: manifest.resources,
+  };
+}
+
+/** What the smallest supported device, a phone with 2 GB, can show. */
+const ceilings = {
+  bodies: 200,
+  colliders: 400,
+  triangles: 100000,
+  joints: 200,
+  textureDimension: 2048,
+  memoryMB: 256,
+};
+const megabyte = 1048576;
+
+export function checkResources(review: PackReview): void {
+  const { scene, assets } = review.pack;
+  const { bodies, triangles, declared } = packResourceUse(review.pack);
+  const colliders = (scene.bodies ?? []).reduce((sum, body) => sum + body.colliders.length, 0);
+  let textureDimension = 0;
+  let textureBytes = 0;
+  for (const { width = 0, height = 0 } of assets.values()) {
+    textureDimension = Math.max(textureDimension, width, height);
+    // four bytes a pixel, and a third more for the smaller copies
+    textureBytes += Math.floor((width * height * 16) / 3);
+  }
+
+  for (const [resource, used, ceiling, allowed] of [
+    ["bodies", bodies, ceilings.bodies, declared.maxBodies],
+    ["colliders", colliders, ceilings.colliders, declared.maxColliders],
+    ["triangles", triangles, ceilings.triangles, declared.maxTriangles],
+    ["joints", scene.joints?.length ?? 0, ceilings.joints, ceilings.joints],
+    [
+      "texture dimension",
+      textureDimension,
+      ceilings.textureDimension,
+      declared.maxTextureDimension,
+    ],
+  ] as const) {
+    if (used > ceiling) {
+      const message = `${resource}: ${used} exceeds the Android 2 GB profile ceiling of ${ceiling}`;
+      review.report("LIMIT_EXCEEDED", message, "scene");
+    } else {
+      review.declared(used, allowed, `${resource}: scene uses ${used}`);
+    }
+  }
+
+  const memory = (textureBytes + triangles * 100 + bodies * 4096 + colliders * 1024) / megabyte;
+  if (memory > ceilings.memoryMB) {
+    const message = `computed peak memory ${memory.toFixed(1)} MB exceeds ${ceilings.memoryMB} MB`;
+    review.report("LIMIT_EXCEEDED", message, "scene");
+  } else if (memory > declared.estimatedPeakMemoryMB) {
+    review.report(
+      "RESOURCE_UNDERDECLARED",
+      `computed peak memory ${memory.toFixed(2)} MB exceeds declared ${declared.estimatedPeakMemoryMB}`,
+      "manifest.json#/resources/estimatedPeakMemoryMB",
+    );
+  }
+}

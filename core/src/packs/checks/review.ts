@@ -1,0 +1,133 @@
+import type { Bindable } from "../documents/common.ts";
+import type { FileRole } from "../documents/manifest.ts";
+import { formatVersionAtLeast, type LessonPack, type PackProblem } from "../pack.ts";
+import { collectParamRefs, type DeclaredParameters, paramRange } from "./bindings.ts";
+
+/** One subject of a pack's documents; it reports what it finds and never throws. */
+export type PackCheck = (review: PackReview) => void;
+
+/** A pack under examination, with the problems found so far and the questions that recur. */
+export class PackReview {
+  readonly problems: PackProblem[] = [];
+  readonly parameters: DeclaredParameters;
+
+  constructor(readonly pack: LessonPack) {
+    this.parameters = new Map(pack.experiment.parameters.map(p => [p.id, p]));
+  }
+
+  /** `where` is a document's name, "#" and a pointer whose keys stand as they are. */
+  report(code: string, message: string, where: string): void {
+    this.problems.push({ code, message, where });
+  }
+
+  /** Reports a feature that came with a later format version than the pack's. */
+  needsFormat(version: string, feature: string, where: string, orNewer = ""): void {
+    if (formatVersionAtLeast(this.pack.manifest.formatVersion, version)) return;
+    const code = `EXTENSION_REQUIRES_${version.replace(".", "_")}`;
+    this.report(code, `${feature} needs formatVersion ${version}${orNewer}`, where);
+  }
+
+  /** Reports every item whose id an earlier one has. */
+  uniqueIds(
+    items: readonly { id: string }[],
+    what: string,
+    whereOf: (index: number) => string,
+    seen = new Set<string>(),
+  ): void {
+    items.forEach(({ id }, i) => {
+      if (seen.has(id)) this.report("ID_DUPLICATE", `duplicate ${what} id '${id}'`, whereOf(i));
+      seen.add(id);
+    });
+  }
+
+  /** Whether the field's parameter, if it has one, is declared; reports it otherwise. */
+  isDeclared(field: Bindable, where: string): boolean {
+    if (typeof field === "number" || this.parameters.has(field.$param)) return true;
+    this.report("PARAM_UNDECLARED", `parameter '${field.$param}' is not declared`, where);
+    return false;
+  }
+
+  /** Reports every undeclared parameter of a document. */
+  allDeclared(document: unknown, base: string): void {
+    for (const { binding, pointer } of collectParamRefs(document, base)) {
+      this.isDeclared(binding, pointer);
+    }
+  }
+
+  /** A declared parameter in the field must have this unit. */
+  unit(field: Bindable, needed: string, where: string, what = "this field"): void {
+    const parameter = typeof field === "number" ? undefined : this.parameters.get(field.$param);
+    if (!parameter || parameter.unit === needed) return;
+    this.report(
+      "UNIT_MISMATCH",
+      `parameter '${parameter.id}' has unit '${parameter.unit}' but ${what} needs '${needed}'`,
+      where,
+    );
+  }
+
+  /** Whatever value the field can take must lie within the bounds. */
+  range(field: Bindable, lowest: number, highest: number, label: string, where: string): void {
+    const range = paramRange(field, this.parameters);
+    if (!range || (range[0] >= lowest && range[1] <= highest)) return;
+    this.report(
+      "RANGE_VIOLATION",
+      `${label} must stay within ${interval(lowest, highest)} but can reach ${interval(...range)}`,
+      where,
+    );
+  }
+
+  /** Reports the first that is wrong of a field's parameter, its unit and the values it can take. */
+  field(
+    field: Bindable,
+    unit: string,
+    [lowest, highest]: readonly [number, number],
+    label: string,
+    where: string,
+  ): void {
+    if (!this.isDeclared(field, where)) return;
+    this.unit(field, unit, where, label);
+    this.range(field, lowest, highest, label, where);
+  }
+
+  /** The pack must declare the file, in one of these roles. */
+  asset(path: string, role: FileRole, where: string): void {
+    const entry = this.pack.manifest.contents.find(file => file.path === path);
+    if (!entry) {
+      const message = `asset '${path}' is not declared in manifest.contents`;
+      this.report("ASSET_UNDECLARED", message, where);
+    } else if (entry.role !== role) {
+      this.report("ASSET_ROLE", `asset '${path}' has role '${entry.role}'`, where);
+    }
+  }
+
+  /** Compares what a document uses with what the manifest declares. */
+  declared(used: number, declared: number | undefined, message: string): void {
+    if (used <= (declared ?? 0)) return;
+    this.report(
+      "RESOURCE_UNDERDECLARED",
+      `${message} but manifest.resources declares ${declared ?? 0}`,
+      "manifest.json#/resources",
+    );
+  }
+
+  /** The features that the manifest requires of the experiment's engine. */
+  offeredFeatures(): string[] {
+    const { manifest, experiment } = this.pack;
+    const { engine } = experiment.determinism;
+    return manifest.compat.requiredEngines.find(({ id }) => id === engine)?.features ?? [];
+  }
+}
+
+export function interval(lowest: number, highest: number): string {
+  return `[${bound(lowest)}, ${bound(highest)}]`;
+}
+
+const bound = (value: number) => String(value).replace("Infinity", "inf");
+
+export const idsOf = (items: readonly { id: string }[] | undefined): Set<string> =>
+  new Set(items?.map(({ id }) => id));
+
+/** Whether a quaternion turns without stretching. */
+export function isUnit(quaternion: readonly number[], tolerance = 0.001): boolean {
+  return Math.abs(Math.hypot(...quaternion) - 1) <= tolerance;
+}

@@ -1,0 +1,37 @@
+import { entryNames } from "../documents/manifest.ts";
+import type { PackReview } from "./review.ts";
+
+const textMembers = new Set([
+  "titleKey",
+  "descriptionKey",
+  "nameKey",
+  "labelKey",
+  "objectiveKey",
+  "referenceKey",
+  "summaryKey",
+  "textKey",
+  "hintKey",
+  "offLabelKey",
+  "onLabelKey",
+]);
+
+/** Every text that a document names must exist in the pack's default language. */
+export function checkTextKeys(review: PackReview): void {
+  const { pack } = review;
+  const strings = pack.locales.get(pack.manifest.defaultLocale);
+  const walk = (value: unknown, pointer: string) => {
+    if (typeof value !== "object" || value === null) return;
+    for (const [name, member] of Object.entries(value)) {
+      const place = `${pointer}/${name}`;
+      if (!textMembers.has(name) || typeof member !== "string") walk(member, place);
+      else if (!strings?.has(member)) {
+        const message = `key '${member}' is missing from the default locale`;
+        review.report("LOCALE_KEY_MISSING", message, place);
+      }
+    }
+  };
+  walk(pack.manifest, "manifest.json#");
+  for (const name of entryNames) {
+    walk(pack[name], `${name}#`);
+  }
+}

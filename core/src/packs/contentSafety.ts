@@ -1,0 +1,78 @@
+import { escapePointerToken, VornError } from "../protocol/error.ts";
+import { inspectGlb } from "./inspectGlb.ts";
+import { inspectPng } from "./inspectPng.ts";
+import { inspectSvg } from "./inspectSvg.ts";
+
+/** What is known of a model (its triangles) or of a PNG image (its size in pixels). */
+export interface AssetFacts {
+  readonly triangles?: number;
+  readonly width?: number;
+  readonly height?: number;
+}
+
+const scriptLikePattern = /<\s*script|javascript:|vbscript:|data:text\/html/i;
+const schemePattern =
+  /^(?:[a-z][a-z0-9+.-]*:\/\/|(?:javascript|data|vbscript|file|blob|ftp|mailto|tel|about|chrome|intent):)/i;
+/** The places of the manifest that may hold a web address. */
+const addressPointer = /^(?:\/homepage|\/license\/url|\/authors\/[0-9]+\/url)$/;
+
+/** Refuses a document in which any text looks like script or points outside the pack. */
+export function rejectActiveStrings(value: unknown, path: string, pointer = ""): void {
+  if (typeof value === "string") {
+    if (scriptLikePattern.test(value)) {
+      throw new VornError(
+        "ACTIVE_CONTENT",
+        "script-like content in string value",
+        `${path}#${pointer}`,
+      );
+    }
+    if (
+      schemePattern.test(value.trim()) &&
+      !(addressPointer.test(pointer) && /^https?:\/\//.test(value))
+    ) {
+      throw new VornError(
+        "EXTERNAL_REFERENCE",
+        `URL / scheme references are not allowed here: ${JSON.stringify(value.slice(0, 60))}`,
+        `${path}#${pointer}`,
+      );
+    }
+  } else if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) rejectActiveStrings(value[i], path, `${pointer}/${i}`);
+  } else if (typeof value === "object" && value !== null) {
+    for (const [key, member] of Object.entries(value)) {
+      rejectActiveStrings(member, path, `${pointer}/${escapePointerToken(key)}`);
+    }
+  }
+}
+
+/** Reads every model, image and text of a pack and refuses what is not plain content. */
+export function inspectAssets(files: ReadonlyMap<string, Uint8Array>): Map<string, AssetFacts> {
+  const assets = new Map<string, AssetFacts>();
+  for (const [path, bytes] of files) {
+    switch (path.slice(path.lastIndexOf(".")).toLowerCase()) {
+      case ".glb":
+        assets.set(path, inspectGlb(bytes, path));
+        break;
+      case ".png":
+        assets.set(path, inspectPng(bytes, path));
+        break;
+      case ".svg":
+        inspectSvg(bytes, path);
+        assets.set(path, {});
+        break;
+      case ".txt":
+      case ".md":
+        inspectText(bytes, path);
+    }
+  }
+  return assets;
+}
+
+function inspectText(bytes: Uint8Array, path: string): void {
+  try {
+    new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    throw new VornError("TEXT_INVALID", "text files must be UTF-8", path);
+  }
+  if (bytes.includes(0)) throw new VornError("TEXT_INVALID", "NUL byte in text file", path);
+}

@@ -1,0 +1,97 @@
+import { describe, expect, test } from "vitest";
+import type { LessonDocument } from "./documents/lesson.ts";
+import type { LessonExpression } from "./documents/lessonExpression.ts";
+import {
+  dependsOnMeasurements,
+  evaluateDerived,
+  evaluateExpression,
+  explanationTexts,
+  formatLessonNumber,
+} from "./expressions.ts";
+
+const nothing = { params: {}, measures: null };
+const op = (name: string, ...args: unknown[]) => ({ op: name, args }) as LessonExpression;
+const nan = op("sqrt", -1);
+
+describe("lesson expressions", () => {
+  test.each<[LessonExpression, number]>([
+    [op("div", 1, 0), Number.POSITIVE_INFINITY],
+    [op("gt", op("div", 1, 0), 5), 1],
+    [op("not", op("div", 1, 0)), 1],
+    [op("not", nan), 1],
+    [op("if", nan, 1, 2), 2],
+    [op("eq", op("add", 0.1, 0.2), 0.3), 0],
+    [op("eq", -0, 0), 1],
+    [op("pow", nan, 0), 1],
+    [op("pow", 1, nan), Number.NaN],
+    [op("max", 1, nan), Number.NaN],
+    [op("atan2", 1, 0), Math.PI / 2],
+    [op("floor", -0.5), -1],
+    [op("add", 1), Number.NaN],
+    [op("constructor", 1), Number.NaN],
+    [{ param: "v" }, 2],
+    [{ param: "valueOf" }, Number.NaN],
+    [{ measure: "t" }, Number.NaN],
+    [{ metric: "t" }, Number.NaN],
+    [null as never, Number.NaN],
+  ])("%j gives %d", (expression, value) => {
+    expect(evaluateExpression(expression, { params: { v: 2 }, measures: null })).toBe(value);
+  });
+
+  test("a huge tree stops counting, and an untaken branch costs nothing", () => {
+    const ones = (count: number): LessonExpression =>
+      count === 1 ? 1 : op("add", ones(count >> 1), ones(count - (count >> 1)));
+    expect(evaluateExpression(ones(10000), nothing)).toBe(10000);
+    expect(evaluateExpression(ones(10001), nothing)).toBeNaN();
+    expect(evaluateExpression(op("if", 0, ones(20000), ones(9000)), nothing)).toBe(9000);
+    expect(evaluateExpression(op("or", 1, ones(20000)), nothing)).toBe(1);
+  });
+
+  const lesson: LessonDocument = {
+    schemaVersion: "0.1",
+    derived: [
+      { id: "early", expr: { derived: "energy" } },
+      { id: "energy", expr: op("mul", 2, { measure: "speed" }) },
+      { id: "twice", expr: op("add", { derived: "energy" }, { derived: "energy" }) },
+      { id: "self", expr: { derived: "self" } },
+    ],
+    explanations: [
+      { id: "a", textKey: "plain" },
+      { id: "b", textKey: "filled", values: { v: { expr: { derived: "twice" }, digits: 1 } } },
+      { id: "c", textKey: "filled", phases: ["running"], when: op("gt", { measure: "speed" }, 9) },
+    ],
+  };
+
+  test("derived values see only those before them", () => {
+    const values = evaluateDerived(lesson, { params: {}, measures: { speed: 3 } });
+    expect([...values]).toEqual([
+      ["early", Number.NaN],
+      ["energy", 6],
+      ["twice", 12],
+      ["self", Number.NaN],
+    ]);
+    expect(dependsOnMeasurements({ derived: "twice" }, lesson)).toBe(true);
+    expect(dependsOnMeasurements({ derived: "self" }, lesson)).toBe(false);
+  });
+
+  test("explanations wait for run results and keep placeholders without a value", () => {
+    const textOf = (key: string) => (key === "plain" ? "Look" : "{v} of {toString}");
+    expect(explanationTexts(lesson, "running", nothing, textOf)).toEqual(["Look"]);
+    const running = (speed: number) =>
+      explanationTexts(lesson, "running", { params: {}, measures: { speed } }, textOf);
+    expect(running(3)).toEqual(["Look", "12.0 of {toString}"]);
+    expect(running(10)).toEqual(["Look", "40.0 of {toString}", "{v} of {toString}"]);
+  });
+
+  test.each([
+    [-0.0004, 3, "0.000"],
+    [-0.4, 0, "0"],
+    [-0.0005001, 3, "-0.001"],
+    [2.5, 0, "3"],
+    [-2.5, 0, "-3"],
+    [1.005, 2, "1.00"],
+    [Number.NEGATIVE_INFINITY, 2, "–"],
+  ])("%d with %d digits reads %s", (value, digits, text) => {
+    expect(formatLessonNumber(value, digits)).toBe(text);
+  });
+});

@@ -1,0 +1,175 @@
+import type { LessonDocument, RunPhase } from "./documents/lesson.ts";
+import type { ExpressionOperator, LessonExpression } from "./documents/lessonExpression.ts";
+
+/** The values that an expression may name. */
+export interface ExpressionContext {
+  params: Readonly<Record<string, number>>;
+  /** Null while there are no run results. */
+  measures?: Readonly<Record<string, number>> | null;
+  /** The figures of the learner's design; in builder challenges only. */
+  metrics?: Readonly<Record<string, number>>;
+}
+
+type Operator = (a: number, b: number, c: number) => number;
+
+const bit = (truth: boolean) => (truth ? 1 : 0);
+
+/** A value counts as true when it is finite and not zero. */
+export const isTrue = (value: number) => Number.isFinite(value) && value !== 0;
+
+const operators = new Map<string, [arity: number, apply: Operator]>(
+  Object.entries({
+    add: [2, (a, b) => a + b],
+    sub: [2, (a, b) => a - b],
+    mul: [2, (a, b) => a * b],
+    div: [2, (a, b) => a / b],
+    neg: [1, a => -a],
+    abs: [1, Math.abs],
+    min: [2, (a, b) => Math.min(a, b)],
+    max: [2, (a, b) => Math.max(a, b)],
+    sqrt: [1, Math.sqrt],
+    pow: [2, (a, b) => a ** b],
+    sin: [1, Math.sin],
+    cos: [1, Math.cos],
+    tan: [1, Math.tan],
+    atan: [1, Math.atan],
+    atan2: [2, (a, b) => Math.atan2(a, b)],
+    rad: [1, a => (a * Math.PI) / 180],
+    deg: [1, a => (a * 180) / Math.PI],
+    gt: [2, (a, b) => bit(a > b)],
+    ge: [2, (a, b) => bit(a >= b)],
+    lt: [2, (a, b) => bit(a < b)],
+    le: [2, (a, b) => bit(a <= b)],
+    eq: [2, (a, b) => bit(a === b)],
+    and: [2, (a, b) => bit(isTrue(a) && isTrue(b))],
+    or: [2, (a, b) => bit(isTrue(a) || isTrue(b))],
+    not: [1, a => bit(!isTrue(a))],
+    if: [3, (a, b, c) => (isTrue(a) ? b : c)],
+    floor: [1, Math.floor],
+  } satisfies Record<ExpressionOperator, [number, Operator]>),
+);
+
+/** How many arguments an operator takes; 0 for an unknown one. */
+export function operatorArity(op: string): number {
+  return operators.get(op)?.[0] ?? 0;
+}
+
+/** Bounds the work of one evaluation, whatever a pack contains. */
+const nodeBudget = 20000;
+
+/**
+ * The value of an expression. Whatever cannot be computed is NaN, which makes every condition
+ * false.
+ */
+export function evaluateExpression(
+  expression: LessonExpression,
+  context: ExpressionContext,
+  derived: ReadonlyMap<string, number> = new Map(),
+): number {
+  let nodesLeft = nodeBudget;
+
+  function evaluate(node: unknown): number {
+    if (nodesLeft === 0) return Number.NaN;
+    nodesLeft--;
+    if (typeof node === "number") return node;
+    if (typeof node !== "object" || node === null) return Number.NaN;
+    if (has(node, "param")) return named(context.params, node.param);
+    if (has(node, "measure")) return named(context.measures, node.measure);
+    if (has(node, "metric")) return named(context.metrics, node.metric);
+    if (has(node, "derived")) return derived.get(String(node.derived)) ?? Number.NaN;
+
+    const { op, args } = node as { op?: unknown; args?: unknown };
+    const operator = operators.get(String(op));
+    if (!operator || !Array.isArray(args) || args.length !== operator[0]) return Number.NaN;
+    if (op === "if") return evaluate(isTrue(evaluate(args[0])) ? args[1] : args[2]);
+    const [a = 0, b = 0, c = 0] = args.map(evaluate);
+    return operator[1](a, b, c);
+  }
+
+  return evaluate(expression);
+}
+
+/** The lesson's derived values; each sees those before it. */
+export function evaluateDerived(
+  lesson: LessonDocument,
+  context: ExpressionContext,
+): Map<string, number> {
+  const values = new Map<string, number>();
+  for (const { id, expr } of lesson.derived ?? []) {
+    values.set(id, evaluateExpression(expr, context, values));
+  }
+  return values;
+}
+
+/** Whether an expression needs run results, itself or through derived values. */
+export function dependsOnMeasurements(
+  expression: LessonExpression,
+  lesson: LessonDocument,
+): boolean {
+  const followed = new Set<string>();
+
+  function depends(node: LessonExpression): boolean {
+    if (typeof node === "number") return false;
+    if ("measure" in node) return true;
+    if ("op" in node) return node.args.some(depends);
+    if (!("derived" in node) || followed.has(node.derived)) return false;
+    followed.add(node.derived);
+    const definition = lesson.derived?.find(({ id }) => id === node.derived);
+    return definition !== undefined && depends(definition.expr);
+  }
+
+  return depends(expression);
+}
+
+/** A placeholder of an explanation's text. */
+export const placeholderPattern = /\{([a-z][a-z0-9_]*)\}/g;
+
+/** The explanations that apply now, with their numbers filled in. */
+export function explanationTexts(
+  lesson: LessonDocument,
+  phase: RunPhase,
+  context: ExpressionContext,
+  textOf: (key: string) => string,
+  format: (value: number, digits: number) => string = formatLessonNumber,
+): string[] {
+  const derived = evaluateDerived(lesson, context);
+  const texts: string[] = [];
+  for (const { phases, when, textKey, values = {} } of lesson.explanations ?? []) {
+    if (phases && !phases.includes(phase)) continue;
+    const expressions = Object.values(values).map(({ expr }) => expr);
+    if (when !== undefined) expressions.push(when);
+    if (!context.measures && expressions.some(expr => dependsOnMeasurements(expr, lesson))) {
+      continue;
+    }
+    if (when !== undefined && !isTrue(evaluateExpression(when, context, derived))) continue;
+    texts.push(
+      textOf(textKey).replace(placeholderPattern, (placeholder, name: string) => {
+        const value = Object.hasOwn(values, name) ? values[name] : undefined;
+        if (!value) return placeholder;
+        return format(evaluateExpression(value.expr, context, derived), value.digits ?? 3);
+      }),
+    );
+  }
+  return texts;
+}
+
+/** A number with that many decimals; a dash stands for one that has no value. */
+export function formatLessonNumber(value: number, digits = 3): string {
+  if (!Number.isFinite(value)) return "–";
+  return value.toFixed(digits).replace(/^-(?=0(\.0*)?$)/, "");
+}
+
+/** The phase of a lesson in which a run session's state puts it. */
+export function runPhase(state: "idle" | "running" | "stopped"): RunPhase {
+  if (state === "idle") return "setup";
+  return state === "stopped" ? "finished" : "running";
+}
+
+function has<K extends string>(node: object, key: K): node is { [key in K]: unknown } {
+  return Object.hasOwn(node, key);
+}
+
+function named(values: Readonly<Record<string, number>> | null | undefined, name: unknown) {
+  const key = String(name);
+  return (values && Object.hasOwn(values, key) ? values[key] : undefined) ?? Number.NaN;
+}

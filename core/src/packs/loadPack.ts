@@ -1,0 +1,149 @@
+import { VornError } from "../protocol/error.ts";
+import { platform } from "../protocol/platform.ts";
+import { loadSchema, validateJson } from "../protocol/schema.ts";
+import { readZipArchive } from "./archive.ts";
+import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
+import type { PackLocale } from "./documents/locale.ts";
+import type { EntryName, FileRole, PackManifest } from "./documents/manifest.ts";
+import { formatVersionAtLeast, type LessonPack } from "./pack.ts";
+import { parseStrictJson } from "./strictJson.ts";
+
+/** The documents that a pack may do without, in reading order, and the format that brought each. */
+const optionalEntries = [
+  ["circuit", "0.3"],
+  ["mechanism", "0.4"],
+  ["logic", "0.5"],
+  ["design", "0.6"],
+  ["lesson", "0.2"],
+] as const satisfies [EntryName, string][];
+
+type Files = ReadonlyMap<string, Uint8Array>;
+
+/**
+ * Reads a pack's archive, verifies every file against the manifest and every document against its
+ * schema. The first fault is thrown; whether the documents agree with each other is not looked at.
+ */
+export function loadPack(archive: Uint8Array): LessonPack {
+  const files = readZipArchive(archive);
+  if (!files.has("manifest.json")) {
+    throw new VornError("MANIFEST_MISSING", "manifest.json is required at the package root");
+  }
+  const manifest = readDocument<PackManifest>(files, "manifest.json", "manifest");
+  verifyContents(manifest, files);
+
+  const { entry } = manifest;
+  requireRole(manifest, entry.scene, "scene");
+  requireRole(manifest, entry.experiment, "experiment");
+  const documents = {
+    scene: readDocument<LessonPack["scene"]>(files, entry.scene, "scene"),
+    experiment: readDocument<LessonPack["experiment"]>(files, entry.experiment, "experiment"),
+    ...readOptionalEntries(manifest, files),
+  };
+  const locales = new Map<string, ReadonlyMap<string, string>>();
+  for (const tag of manifest.locales) {
+    const path = `locales/${tag}.json`;
+    requireRole(manifest, path, "locale");
+    const { locale, strings } = readDocument<PackLocale>(files, path, "locale");
+    if (locale !== tag) {
+      throw new VornError(
+        "LOCALE_TAG",
+        `file declares '${locale}' but is named for '${tag}'`,
+        path,
+      );
+    }
+    locales.set(tag, new Map(Object.entries(strings)));
+  }
+  if (!manifest.locales.includes(manifest.defaultLocale)) {
+    throw new VornError("LOCALE_DEFAULT", "defaultLocale is not in locales");
+  }
+  const assets = inspectAssets(files);
+  return {
+    manifest,
+    ...documents,
+    locales,
+    sha256: platform().sha256Hex(archive),
+    files,
+    assets,
+  };
+}
+
+/** Refuses a document that departs from the named schema, with the first departure. */
+export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
+  const [first, ...others] = validateJson(value, loadSchema(schema));
+  if (!first) return;
+  throw new VornError(
+    "SCHEMA_VIOLATION",
+    `${first.message} (+${others.length} more)`,
+    `${location}#${first.pointer}`,
+  );
+}
+
+/** The caller names the type that the schema describes. */
+function readDocument<Document>(files: Files, path: string, schema: string): Document {
+  const value = parseStrictJson(files.get(path) ?? new Uint8Array(), path);
+  rejectActiveStrings(value, path);
+  validateAgainstSchema(value, schema, path);
+  return value as Document;
+}
+
+function verifyContents(manifest: PackManifest, files: Files): void {
+  const declared = new Set<string>();
+  for (const { path, size, sha256 } of manifest.contents) {
+    const refuse = (code: string, text: string) => new VornError(code, text, path);
+    if (path === "manifest.json") throw refuse("CONTENTS_SELF", "manifest lists itself");
+    if (declared.has(path)) throw refuse("CONTENTS_DUPLICATE", "path declared twice");
+    declared.add(path);
+    const file = files.get(path);
+    if (!file) throw refuse("MISSING_FILE", "declared file is not in the package");
+    if (file.length !== size) {
+      throw refuse("SIZE_MISMATCH", `file is ${file.length} bytes, manifest says ${size}`);
+    }
+    if (platform().sha256Hex(file) !== sha256) {
+      throw refuse("HASH_MISMATCH", "sha256 does not match the manifest");
+    }
+  }
+  for (const path of files.keys()) {
+    if (path !== "manifest.json" && !declared.has(path)) {
+      throw new VornError("UNDECLARED_FILE", "file is not listed in manifest.contents", path);
+    }
+  }
+}
+
+function requireRole(manifest: PackManifest, path: string, role: FileRole): void {
+  if (!manifest.contents.some(item => item.path === path && item.role === role)) {
+    throw new VornError(
+      "ENTRY_MISMATCH",
+      `${path} is not declared with role '${role}'`,
+      "manifest.json#/entry",
+    );
+  }
+}
+
+type OptionalDocuments = Pick<LessonPack, (typeof optionalEntries)[number][0]>;
+
+function readOptionalEntries(manifest: PackManifest, files: Files): OptionalDocuments {
+  const documents: Record<string, unknown> = {};
+  for (const [name, since] of optionalEntries) {
+    documents[name] = null;
+    const path = manifest.entry[name];
+    if (path !== undefined) {
+      if (!formatVersionAtLeast(manifest.formatVersion, since)) {
+        throw new VornError(
+          `EXTENSION_REQUIRES_${since.replace(".", "_")}`,
+          `entry.${name} needs formatVersion ${since} or newer`,
+          `manifest.json#/entry/${name}`,
+        );
+      }
+      requireRole(manifest, path, name);
+      documents[name] = readDocument(files, path, name);
+    } else if (manifest.contents.some(item => item.role === name)) {
+      throw new VornError(
+        "ROLE_COUNT",
+        `a '${name}' file is declared but entry.${name} is not set`,
+        "manifest.json#/contents",
+      );
+    }
+  }
+  // every name of the list was filled, each with what its own schema describes
+  return documents as unknown as OptionalDocuments;
+}

@@ -1,0 +1,85 @@
+import type { AssetFacts } from "./contentSafety.ts";
+import type { CircuitDocument } from "./documents/circuit.ts";
+import type { DesignDocument } from "./documents/design.ts";
+import type { ExperimentDocument } from "./documents/experiment.ts";
+import type { LessonDocument } from "./documents/lesson.ts";
+import type { LogicDocument } from "./documents/logic.ts";
+import { formatVersions, type PackManifest } from "./documents/manifest.ts";
+import type { MechanismDocument } from "./documents/mechanism.ts";
+import type { SceneDocument } from "./documents/scene.ts";
+
+/**
+ * A lesson pack that was read and found sound. Readers leave it alone; only installing or dropping
+ * a translation changes `locales` and the manifest's list of them.
+ */
+export interface LessonPack {
+  readonly manifest: PackManifest;
+  readonly scene: SceneDocument;
+  readonly experiment: ExperimentDocument;
+  readonly lesson: LessonDocument | null;
+  readonly circuit: CircuitDocument | null;
+  readonly mechanism: MechanismDocument | null;
+  readonly logic: LogicDocument | null;
+  readonly design: DesignDocument | null;
+  /** The texts of each language by their key, in the order of the manifest's `locales`. */
+  readonly locales: Map<string, ReadonlyMap<string, string>>;
+  /** SHA-256 of the whole archive. */
+  readonly sha256: string;
+  /** Every file of the archive, the manifest included, in archive order. */
+  readonly files: ReadonlyMap<string, Uint8Array>;
+  /** What the inspection learned about each model and picture. */
+  readonly assets: ReadonlyMap<string, AssetFacts>;
+}
+
+/** One thing that the documents of a pack get wrong between them. */
+export interface PackProblem {
+  readonly code: string;
+  readonly message: string;
+  /** The document, "#" and a pointer into it. */
+  readonly where: string;
+}
+
+/** The version of the core that packs state their needs against. */
+export const coreVersion = "0.1.0";
+
+/** The first version after this one that may break what was made for it. */
+export function nextVersionBound(version: string): string {
+  const [major = 0, minor = 0] = version.split(".").map(Number);
+  return major > 0 ? `${major + 1}.0.0` : `0.${minor + 1}.0`;
+}
+
+/** Whether the version is not older than the minimum; false when either is unknown. */
+export function formatVersionAtLeast(version: string, minimum: string): boolean {
+  const known: readonly string[] = formatVersions;
+  return known.includes(minimum) && known.indexOf(version) >= known.indexOf(minimum);
+}
+
+/** The tag and its less specific forms, the closest first. */
+export function localeFallbackChain(tag: string): string[] {
+  if (tag === "") return [];
+  const [a, b, c] = tag.split("-", 3);
+  const chain = [tag];
+  if (c !== undefined) chain.push(`${a}-${b}`, `${a}-${c}`);
+  if (b !== undefined) chain.push(`${a}`);
+  return chain;
+}
+
+/** The pack's language that serves a reader of `tag` best. */
+export function pickPackLocale(pack: LessonPack, tag: string): string {
+  return searchOrder(pack, tag).find(t => pack.locales.has(t)) ?? pack.manifest.defaultLocale;
+}
+
+/** The pack's language that a reader of `tag` sees this text in. */
+export function findPackLocaleFor(pack: LessonPack, key: string, tag: string): string | undefined {
+  return searchOrder(pack, tag).find(t => pack.locales.get(t)?.has(key));
+}
+
+/** The text for a reader of `tag`; a key without any text stands for itself. */
+export function packText(pack: LessonPack, key: string, tag: string): string {
+  const locale = findPackLocaleFor(pack, key, tag);
+  return (locale === undefined ? undefined : pack.locales.get(locale)?.get(key)) ?? key;
+}
+
+function searchOrder(pack: LessonPack, tag: string): string[] {
+  return [...localeFallbackChain(tag), pack.manifest.defaultLocale, "en"];
+}

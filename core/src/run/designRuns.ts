@@ -1,0 +1,183 @@
+import type { DesignDocument } from "../packs/documents/design.ts";
+import type { DesignChallenge, DesignGoal, DesignPatch } from "../packs/documents/designEditor.ts";
+import type { LessonPack } from "../packs/pack.ts";
+import type { ClientOptions } from "../protocol/client.ts";
+import { VornError } from "../protocol/error.ts";
+import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
+import type { EngineRegistry } from "../protocol/registry.ts";
+import type { MeasurementValues } from "./measure.ts";
+import { type ParameterValues, resolveDesignParams } from "./resolve.ts";
+import { type RunRecord, RunSession } from "./session.ts";
+
+export interface RunRefusal {
+  code: string;
+  message: string;
+}
+
+/** How a headless run of a design ended: with the last state's report, or with a refusal. */
+export interface DesignRunResult {
+  values: DesignValueMap | null;
+  state: DesignReport | null;
+  error: RunRefusal | null;
+  ticks: number;
+}
+
+export interface GoalCheckResult {
+  solved: boolean;
+  values: DesignValueMap | null;
+  /** All goals when the run was refused. */
+  failed: DesignGoal[];
+  error: RunRefusal | null;
+}
+
+export interface ExpectedCaseResult {
+  id: string;
+  titleKey: string;
+  parameters: ParameterValues;
+  stopReason: RunRecord["stopReason"];
+  ticks: number;
+  outcomes: OutcomeResult[];
+  pass: boolean;
+  record: RunRecord;
+}
+
+export interface OutcomeResult {
+  measurement: string;
+  expected: number;
+  measured: number;
+  tolerance: { abs?: number; rel?: number };
+  /** The tolerance as a difference. */
+  allowed: number;
+  pass: boolean;
+}
+
+/** The pack's design with every parameter at its default. */
+export function designWithDefaults(
+  pack: Pick<LessonPack, "design" | "experiment">,
+): DesignDocument {
+  if (!pack.design) throw new Error("the pack has no design");
+  const defaults = pack.experiment.parameters.map(parameter => [parameter.id, parameter.default]);
+  return resolveDesignParams(pack.design, Object.fromEntries(defaults));
+}
+
+/** The design that the lesson's editor starts from. */
+export function initialDesign(
+  pack: Pick<LessonPack, "design" | "experiment" | "lesson">,
+): DesignDocument {
+  const start = pack.lesson?.designEditor?.start;
+  const design = designWithDefaults(pack);
+  return start ? mergeDesign(design, start) : design;
+}
+
+/** A copy of the design in which the patch's members take the place of its own. */
+export function mergeDesign<Design extends DesignDocument>(
+  design: Design,
+  patch: DesignPatch,
+): Design {
+  return { ...structuredClone(design), ...structuredClone(patch) };
+}
+
+export function withDesign(pack: LessonPack, design: DesignDocument): LessonPack {
+  return { ...pack, design };
+}
+
+/** Whether the values meet the goal; a value that is missing meets none. */
+export function goalHolds(goal: DesignGoal, values: DesignValueMap): boolean {
+  const value = Object.hasOwn(values, goal.key) ? values[goal.key] : undefined;
+  if (value === undefined || !Number.isFinite(value)) return false;
+  const { op, value: target, tolerance = 1e-9 } = goal;
+  switch (op) {
+    case "eq":
+      return Math.abs(value - target) <= tolerance;
+    case "ne":
+      return Math.abs(value - target) > tolerance;
+    case "lt":
+      return value < target;
+    case "le":
+      return value <= target + 1e-12;
+    case "gt":
+      return value > target;
+    case "ge":
+      return value >= target - 1e-12;
+    default:
+      return false;
+  }
+}
+
+/** Runs the pack's experiment with this design to its end. */
+export function runDesign(
+  pack: LessonPack,
+  registry: EngineRegistry,
+  design: DesignDocument,
+): DesignRunResult {
+  try {
+    const session = new RunSession(
+      withDesign(pack, design),
+      registry,
+      {},
+      { validateTraffic: false },
+    );
+    session.run();
+    const last = session.lastState;
+    return {
+      values: last?.values ?? null,
+      state: last?.design ?? null,
+      error: null,
+      ticks: session.tick,
+    };
+  } catch (refusal) {
+    if (!(refusal instanceof VornError)) throw refusal;
+    const { code, message } = refusal;
+    return { values: null, state: null, error: { code, message }, ticks: 0 };
+  }
+}
+
+/** Runs the design and tells which of the challenge's goals it misses. */
+export function checkDesignGoals(
+  pack: LessonPack,
+  registry: EngineRegistry,
+  design: DesignDocument,
+  challenge: Pick<DesignChallenge, "goals">,
+): GoalCheckResult {
+  const { values, error } = runDesign(pack, registry, design);
+  const failed = challenge.goals.filter(goal => error || !goalHolds(goal, values ?? {}));
+  return { solved: !error && failed.length === 0, values, failed, error };
+}
+
+/** Runs the experiment with an expected case's parameters and compares what it measures. */
+export function runExpectedCase(
+  pack: LessonPack,
+  registry: EngineRegistry,
+  caseId: string,
+  options: ClientOptions = {},
+): ExpectedCaseResult {
+  const expected = pack.experiment.expected.find(({ id }) => id === caseId);
+  if (!expected) {
+    throw new VornError("CASE_UNKNOWN", `the experiment has no expected case '${caseId}'`);
+  }
+  const session = new RunSession(pack, registry, expected.parameters, options);
+  session.run();
+  const measurements = session.measurements();
+  const outcomes = expected.outcomes.map(({ measurement, value, tolerance }): OutcomeResult => {
+    const allowed = Math.max(tolerance.abs ?? 0, (tolerance.rel ?? 0) * Math.abs(value));
+    const measured = measuredValue(measurements, measurement);
+    const pass = Math.abs(measured - value) <= allowed;
+    return { measurement, expected: value, measured, tolerance, allowed, pass };
+  });
+  const record = session.record();
+  session.reset();
+  return {
+    id: expected.id,
+    titleKey: expected.titleKey,
+    parameters: session.parameters,
+    stopReason: record.stopReason,
+    ticks: record.ticks,
+    outcomes,
+    pass: outcomes.every(({ pass }) => pass),
+    record,
+  };
+}
+
+function measuredValue(measurements: MeasurementValues, id: string): number {
+  return (Object.hasOwn(measurements, id) ? measurements[id] : undefined) ?? Number.NaN;
+}

@@ -1,0 +1,120 @@
+import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
+import type { LogicDocument } from "../packs/documents/logic.ts";
+import { subtractVectors, type Vector3, vectorLength } from "../protocol/math.ts";
+import type { BodyState, EngineState, JointState } from "../protocol/messages.ts";
+import { type LogicSignals, logicSignalValue } from "./logicSignals.ts";
+
+export interface SignalHistory {
+  highTicks: number;
+  risingEdges: number;
+  /** The first tick at which the signal was 1; −1 when it never was. */
+  firstHighTick: number;
+  previous: number;
+}
+
+interface BodyHistory {
+  position: Vector3;
+  traveled: number;
+  speed: number;
+  speedBefore: number;
+}
+
+/** The engine's first report, of which each engine gives the members that it has. */
+export interface StartReport {
+  bodies?: readonly BodyState[];
+  joints?: Readonly<Record<string, JointState>>;
+  logic?: LogicSignals;
+}
+
+/** What a run's stop conditions and measurements need to know of the ticks gone by. */
+export class RunHistory {
+  private readonly bodies = new Map<string, BodyHistory>();
+  private readonly joints = new Map<string, { lowest: number; highest: number }>();
+  private readonly signals = new Map<string, SignalHistory>();
+  private readonly logic: LogicDocument | null;
+
+  constructor(
+    scene: ResolvedScene | undefined,
+    logic: LogicDocument | null,
+    signals: Iterable<string>,
+    start: StartReport,
+  ) {
+    this.logic = logic;
+    for (const signal of signals) {
+      const value = logicSignalValue(logic, start.logic, signal);
+      const firstHighTick = value === 1 ? 0 : -1;
+      this.signals.set(signal, { highTicks: 0, risingEdges: 0, firstHighTick, previous: value });
+    }
+    this.widenJoints(start.joints);
+    for (const { id, transform, linearVelocity } of scene?.bodies ?? []) {
+      this.place(id, transform.position, linearVelocity);
+    }
+    // where the engine reports its bodies, it knows better than the scene
+    for (const { id, position, linearVelocity } of start.bodies ?? []) {
+      this.place(id, position, linearVelocity);
+    }
+  }
+
+  /** Takes in the state after one more tick. */
+  observe(state: EngineState): void {
+    for (const [signal, seen] of this.signals) {
+      const value = logicSignalValue(this.logic, state.logic as LogicSignals, signal);
+      if (value === 1) {
+        seen.highTicks++;
+        if (seen.previous === 0) seen.risingEdges++;
+        if (seen.firstHighTick < 0) seen.firstHighTick = state.tick;
+      }
+      seen.previous = value;
+    }
+    for (const { id, position, linearVelocity } of state.bodies ?? []) {
+      const body = this.bodies.get(id) ?? this.place(id, position);
+      body.traveled += vectorLength(subtractVectors(position, body.position));
+      body.position = position;
+      body.speedBefore = body.speed;
+      body.speed = vectorLength(linearVelocity);
+    }
+    this.widenJoints(state.joints);
+  }
+
+  private place(id: string, position: Vector3, velocity: Vector3 = [0, 0, 0]): BodyHistory {
+    const speed = vectorLength(velocity);
+    const body = { position, traveled: 0, speed, speedBefore: speed };
+    this.bodies.set(id, body);
+    return body;
+  }
+
+  private widenJoints(joints: StartReport["joints"] = {}): void {
+    for (const id of Object.keys(joints)) {
+      const { position } = joints[id]!;
+      const range = this.joints.get(id);
+      if (range) {
+        range.lowest = Math.min(range.lowest, position);
+        range.highest = Math.max(range.highest, position);
+      } else {
+        this.joints.set(id, { lowest: position, highest: position });
+      }
+    }
+  }
+
+  /** The length of the body's path; 0 for an unknown one. */
+  traveled(body: string): number {
+    return this.bodies.get(body)?.traveled ?? 0;
+  }
+
+  /** Whether the body's speed fell below the threshold in the last tick. */
+  slowedBelow(body: string, threshold: number): boolean {
+    const seen = this.bodies.get(body);
+    return seen !== undefined && seen.speedBefore >= threshold && seen.speed < threshold;
+  }
+
+  /** How far apart the joint's outermost positions were; NaN for an unknown one. */
+  jointTravel(joint: string): number {
+    const range = this.joints.get(joint);
+    return range ? range.highest - range.lowest : Number.NaN;
+  }
+
+  /** What became of a signal that is measured. */
+  signal(signal: string): Readonly<SignalHistory> | undefined {
+    return this.signals.get(signal);
+  }
+}

@@ -1,0 +1,55 @@
+import { EngineClient } from "../protocol/client.ts";
+import { EngineError } from "../protocol/engine.ts";
+import type { DesignValueMap, EngineState, MessageEngine } from "../protocol/messages.ts";
+
+/** An engine that has loaded a design, for tests to step. */
+export class DesignRun<Report = object> {
+  readonly client: EngineClient;
+  /** What the engine answered last. */
+  values: DesignValueMap;
+  report: Report;
+
+  constructor(
+    engine: MessageEngine,
+    design: object,
+    integrator: string,
+    fixedTimestep = 0.01,
+    precision = "float64",
+  ) {
+    this.client = new EngineClient(engine);
+    const payload = { design, determinism: { integrator, fixedTimestep, precision } };
+    const ready = this.client.call<Required<EngineState>>("init", payload, "ready");
+    this.values = ready.values;
+    this.report = ready.design as Report;
+  }
+
+  step(ticks = 1): this {
+    for (let left = ticks; left > 0; left -= 1000) {
+      const payload = { ticks: Math.min(left, 1000) };
+      const state = this.client.call<Required<EngineState>>("step", payload, "state");
+      this.values = state.values;
+      this.report = state.design as Report;
+    }
+    return this;
+  }
+}
+
+/** The refusal that a check throws, as "code | message | path"; empty when it throws none. */
+export function refusalOf(check: () => void): string {
+  try {
+    check();
+  } catch (thrown) {
+    if (!(thrown instanceof EngineError)) throw thrown;
+    return [thrown.code, thrown.message, thrown.path].join(" | ");
+  }
+  return "";
+}
+
+/** Numbers within [0, 1) that are the same in every run. */
+export function seededRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}

@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import {
+  canonicalLanguageTag,
+  directionArrow,
+  joinPath,
+  languageInfo,
+  languageParents,
+  matchPreferredLanguage,
+  pickLocalized,
+  placeholderNames,
+  scriptAwareParents,
+  textDirection,
+} from "./languageTags.ts";
+
+test("reads tags in any spelling and refuses everything else", () => {
+  const cases: [string, string | undefined][] = [
+    ["EN_us", "en-US"],
+    [" sr-latn ", "sr-Latn"],
+    ["zh-hant-tw", "zh-Hant-TW"],
+    ["zgh", "zgh"],
+    ["en-419", undefined],
+    ["x", undefined],
+    ["english", undefined],
+    ["", undefined],
+  ];
+  for (const [text, tag] of cases) expect(canonicalLanguageTag(text), text).toBe(tag);
+});
+
+test("a tag takes texts from its parents, but not from another script", () => {
+  expect(languageParents("zh-Hant-TW")).toEqual(["zh-Hant-TW", "zh-Hant", "zh-TW", "zh"]);
+  expect(languageParents("en-419")).toEqual([]);
+  const readable: [string, string[]][] = [
+    ["ha-NG", ["ha-NG", "ha"]],
+    ["ha-Arab-NG", ["ha-Arab-NG", "ha-Arab", "ha-NG"]],
+    ["ar-Latn", ["ar-Latn"]],
+    ["ar-Arab", ["ar-Arab", "ar"]],
+    ["sr-Latn", ["sr-Latn", "sr"]],
+  ];
+  for (const [tag, parents] of readable) expect(scriptAwareParents(tag)).toEqual(parents);
+  expect(languageInfo("en-GB")?.tag).toBe("en");
+  expect(languageInfo("fr")).toBeUndefined();
+});
+
+test("reading direction comes from the listed language, else from the script", () => {
+  for (const tag of ["ar-EG", "ar-XB", "ar-Latn", "fa-Arab", "dv-Thaa-MV"]) {
+    expect(textDirection(tag), tag).toBe("rtl");
+  }
+  for (const tag of ["ha-Arab", "fa", "zgh", "en-419"]) expect(textDirection(tag), tag).toBe("ltr");
+  expect(directionArrow("ar")).toBe("←");
+  expect(directionArrow("ar", true)).toBe("→");
+  expect(joinPath("en", ["A", "B"])).toBe("A → B");
+  expect(joinPath("ar", ["A", "B"])).toBe("\u2068A\u2069 ← \u2068B\u2069");
+});
+
+test("the first preference that a listed language serves wins", () => {
+  expect(matchPreferredLanguage(["pt-BR", "ru-RU", "en"])).toBe("ru");
+  expect(matchPreferredLanguage(["en-GB", "sw"])).toBe("en");
+  expect(matchPreferredLanguage(["ar-Latn"])).toBe("ar");
+  expect(matchPreferredLanguage(["nonsense", "de"])).toBeUndefined();
+});
+
+test("picks the reader's text, then English, then any that isn't empty", () => {
+  expect(pickLocalized({ en: "Pump", sw: "Pampu" }, "sw-KE")).toBe("Pampu");
+  expect(pickLocalized({ ru: "Насос", en: "Pump" }, "sw")).toBe("Pump");
+  expect(pickLocalized({ en: "", ru: "Насос" }, "en")).toBe("Насос");
+  expect(pickLocalized({}, "en")).toBeUndefined();
+});
+
+test("finds placeholders once each, sorted", () => {
+  expect(placeholderNames("{b} of {a} and {b}, {x-y} {}")).toEqual(["a", "b"]);
+});
