@@ -1,5 +1,6 @@
 import type { LessonPack } from "../packs/pack.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { parameterDefaults, resolveDesignParams } from "../run/resolve.ts";
 
 /** One finding about a learner's design; the pages word it by its code. */
 export interface BuilderIssue {
@@ -36,4 +37,23 @@ export function isDesignId(id: unknown): id is string {
 /** The first member of `value` that isn't among the `known` ones. */
 export function unknownField(value: object, known: readonly string[]): string | undefined {
   return Object.keys(value).find(key => !known.includes(key));
+}
+
+/**
+ * The lesson for a run of the learner's own design, which has no parameters and no expected results.
+ * What refers to a parameter (the scene, the end of the run) has the parameter's default instead.
+ */
+export function withoutParameters(pack: LessonPack): LessonPack {
+  const { scene, experiment } = pack;
+  const defaults = parameterDefaults(pack);
+  return {
+    ...pack,
+    scene: resolveDesignParams(scene, defaults, "scene"),
+    experiment: {
+      ...experiment,
+      parameters: [],
+      expected: [],
+      stop: resolveDesignParams(experiment.stop, defaults, "stop"),
+    },
+  };
 }

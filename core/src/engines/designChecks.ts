@@ -1,7 +1,7 @@
 import type { DesignValueInfo } from "../run/designKinds.ts";
 import { isDesignId, refuseDesign } from "./designEngine.ts";
 
-/** The bounds of a quantity, both included, and its unit as refusals write it. */
+/** The bounds of a quantity, both included, and its unit, if any, as refusals write it. */
 export type ValueRange = readonly [lowest: number, highest: number, unit?: string];
 
 export function inRange(value: unknown, [lowest, highest]: ValueRange): value is number {
@@ -9,7 +9,7 @@ export function inRange(value: unknown, [lowest, highest]: ValueRange): value is
 }
 
 export function rangeText([lowest, highest, unit]: ValueRange): string {
-  return `${lowest} to ${highest} ${unit}`;
+  return `${lowest} to ${highest}${unit === undefined ? "" : ` ${unit}`}`;
 }
 
 /** Refuses a value outside its range; the message is the subject followed by the range. */

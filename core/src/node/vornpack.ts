@@ -66,8 +66,9 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
     if (lesson.report.ok) return lesson;
     printReport(lesson.report);
   } catch (error) {
-    // a fault of the sources is told in a line, one of this program with its place
-    console.log(`  failed  ${error instanceof VornError ? error.message : inspect(error)}`);
+    // a fault of the sources or a missing file is told in a line, one of this program with its place
+    const isTheirs = error instanceof VornError || (error instanceof Error && "syscall" in error);
+    console.log(`  failed  ${isTheirs ? error.message : inspect(error)}`);
   }
   return undefined;
 }
@@ -100,7 +101,8 @@ function printReport({ checks, problems, error }: PackCheckReport): void {
   }
 }
 
-function buildLibrary(lessons: string, output: string): number {
+/** Writes the packs of all sound lessons and the list of them, and gives the exit code. */
+export function buildLibrary(lessons: string, output: string): number {
   const registry = createEngineRegistry();
   const catalog: LessonCatalogEntry[] = [];
   let faults = 0;
@@ -112,14 +114,20 @@ function buildLibrary(lessons: string, output: string): number {
   for (const { group, name } of listLessons(lessons)) {
     console.log(`${group}/${name}`);
     const lesson = reportLesson(() => buildLesson(lessons, group, name, registry));
-    if (lesson) {
+    // pages find a lesson by either of these
+    const twin = catalog.find(
+      ({ id, version, ...other }) =>
+        other.name === name || (id === lesson?.entry.id && version === lesson.entry.version),
+    );
+    if (lesson && !twin) {
       writeFileSync(join(output, lesson.entry.file), lesson.bytes);
       catalog.push(lesson.entry);
-    } else faults++;
+    } else {
+      faults++;
+      if (twin) console.log(`  failed  ${twin.group}/${twin.name} has the same name or identity`);
+    }
   }
   writeFileSync(join(output, "catalog.json"), `${JSON.stringify(catalog, null, 2)}\n`);
   console.log(`${catalog.length} lessons built, ${faults} refused`);
   return faults === 0 ? 0 : 1;
 }
-
-process.exitCode = runVornpack(process.argv.slice(2));

@@ -50,12 +50,13 @@ export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCh
   try {
     pack = loadPack(archive);
   } catch (error) {
-    if (!(error instanceof VornError)) throw error;
-    const { code } = error;
-    const row = stagePrefixes.find(([, prefixes]) => prefixes.some(p => code.startsWith(p)));
-    return failed(row?.[0] ?? "data", [problemOf(error)], []);
+    const problem = problemOf(error);
+    const row = stagePrefixes.find(([, prefixes]) =>
+      prefixes.some(prefix => problem.code.startsWith(prefix)),
+    );
+    return failed(row?.[0] ?? "data", [problem], []);
   }
-  const problems = checkPackSemantics(pack);
+  const problems = findProblems(pack);
   if (problems.length > 0) return failed("semantics", problems, problems);
 
   const { min, maxExclusive } = pack.manifest.compat.core;
@@ -68,7 +69,6 @@ export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCh
   try {
     engines = describeEngines(pack, registry).join(", ");
   } catch (error) {
-    if (!(error instanceof VornError)) throw error;
     const where = "manifest.json#/compat/requiredEngines";
     return failed("compat", [{ ...problemOf(error), where }], []);
   }
@@ -128,7 +128,18 @@ function describeEngines({ manifest, experiment, scene }: LessonPack, registry: 
   });
 }
 
-function problemOf(error: VornError): PackProblem {
+/** The lesson's own tasks are tried out here, and an engine may refuse one in an unforeseen way. */
+function findProblems(pack: LessonPack): PackProblem[] {
+  try {
+    return checkPackSemantics(pack);
+  } catch (error) {
+    return [problemOf(error)];
+  }
+}
+
+/** The refusal as the report shows it; anything else that was thrown goes on. */
+function problemOf(error: unknown): PackProblem {
+  if (!(error instanceof VornError)) throw error;
   return { code: error.code, message: plainMessage(error), where: error.where };
 }
 

@@ -121,6 +121,7 @@ test("counts a model's triangles by the way its primitives are drawn", () => {
 test.each([
   ["a repeated key", glb('{"a":1,"a":1}'), "GLB_INVALID"],
   ["another version", glb('{"asset":{"version":2}}'), "GLB_INVALID"],
+  ["a text of megabytes", glb(gltf(" ".repeat(1100000))), "GLB_INVALID"],
   ["two BIN chunks", glb(gltf(""), 0, 0), "GLB_INVALID"],
   ["a buffer beyond its data", glb(gltf(',"buffers":[{"byteLength":5}]'), 4), "GLB_INVALID"],
   ["an outside buffer", glb(gltf(',"buffers":[{"uri":null}]')), "GLB_EXTERNAL_REFERENCE"],

@@ -5,6 +5,8 @@ const magic = 0x46546c67;
 const jsonChunk = 0x4e4f534a;
 const binChunk = 0x004e4942;
 const headerLength = 12;
+/** A model's data stands in its BIN chunk; a larger text would only keep the page busy. */
+const maxJsonLength = 1048576;
 
 const allowedExtensions = new Set([
   "KHR_materials_unlit",
@@ -91,6 +93,7 @@ function readChunks(bytes: Uint8Array, refuse: Refuse): { json: Uint8Array; binL
     }
     if (at === headerLength) {
       if (type !== jsonChunk) throw refuse("first chunk must be JSON");
+      if (length > maxJsonLength) throw refuse("JSON chunk: larger than a JSON file may be");
       json = bytes.subarray(at + 8, next);
     } else if (type === binChunk) {
       if (binLength !== undefined) throw refuse("more than one BIN chunk");

@@ -60,7 +60,8 @@ export function checkJsonStructure(text: string, location: string, depth = deepe
         i = endOfString(text, start);
         if (!keyNext) break;
         keyNext = false;
-        const key: string = JSON.parse(text.slice(start, i + 1));
+        const written = text.slice(start + 1, i);
+        const key: string = written.includes("\\") ? JSON.parse(`"${written}"`) : written;
         const keys = open.at(-1);
         if (keys?.has(key)) {
           throw new VornError("JSON_INVALID", `duplicate key "${key}"`, location);

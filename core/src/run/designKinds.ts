@@ -1,4 +1,11 @@
+import { programRules } from "../engines/automation/rules.ts";
+import { controlRules } from "../engines/control-systems/rules.ts";
+import { fluidRules } from "../engines/fluid-networks/rules.ts";
+import { opticsRules } from "../engines/optics/rules.ts";
+import { pcbRules } from "../engines/pcb-design/rules.ts";
+import { robotRules } from "../engines/robotics/rules.ts";
 import { structureRules } from "../engines/structures/rules.ts";
+import { thermalRules } from "../engines/thermal/rules.ts";
 import type { DesignDocument } from "../packs/documents/design.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignValueMap } from "../protocol/messages.ts";
@@ -42,7 +49,14 @@ export interface DesignValueInfo {
 
 /** The rules by kind. */
 export const designKinds: ReadonlyMap<string, DesignKindRules> = new Map<string, DesignKindRules>([
+  ["pcb", pcbRules],
   ["structure", structureRules],
+  ["program", programRules],
+  ["robot", robotRules],
+  ["thermal", thermalRules],
+  ["optics", opticsRules],
+  ["fluid", fluidRules],
+  ["control", controlRules],
 ]);
 
 /** The rules of a kind that must exist; an unknown one is refused. */

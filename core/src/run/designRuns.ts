@@ -6,7 +6,7 @@ import { VornError } from "../protocol/error.ts";
 import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import type { MeasurementValues } from "./measure.ts";
-import { type ParameterValues, resolveDesignParams } from "./resolve.ts";
+import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
 import { type RunRecord, RunSession } from "./session.ts";
 
 export interface RunRefusal {
@@ -56,8 +56,7 @@ export function designWithDefaults(
   pack: Pick<LessonPack, "design" | "experiment">,
 ): DesignDocument {
   if (!pack.design) throw new Error("the pack has no design");
-  const defaults = pack.experiment.parameters.map(parameter => [parameter.id, parameter.default]);
-  return resolveDesignParams(pack.design, Object.fromEntries(defaults));
+  return resolveDesignParams(pack.design, parameterDefaults(pack));
 }
 
 /** The design that the lesson's editor starts from. */

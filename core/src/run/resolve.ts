@@ -69,6 +69,11 @@ export function resolveParameters(
   );
 }
 
+/** What every parameter starts with; unlike `resolveParameters` it judges nothing. */
+export function parameterDefaults({ experiment }: Pick<LessonPack, "experiment">): ParameterValues {
+  return Object.fromEntries(experiment.parameters.map(({ id, default: value }) => [id, value]));
+}
+
 /** A number as it is, or the value of a parameter reference. */
 export function resolveNumber(value: Bindable, values: ParameterValues, where: string): number {
   if (typeof value === "number") return value;

@@ -15,22 +15,19 @@ export interface LogicPaletteType {
   feature: string;
 }
 
-export const logicPaletteTypes: ReadonlyMap<string, LogicPaletteType> = new Map<
-  LogicPartType,
-  LogicPaletteType
->([
-  ["switch", { type: "input", kind: "switch", feature: "input" }],
-  ["button", { type: "input", kind: "button", feature: "input" }],
-  ["sensor", { type: "input", kind: "sensor", feature: "input" }],
-  ["clock", { type: "clock", feature: "clock" }],
-  ["and", { type: "and", feature: "and" }],
-  ["or", { type: "or", feature: "or" }],
-  ["not", { type: "not", feature: "not" }],
-  ["xor", { type: "xor", feature: "xor" }],
-  ["dff", { type: "dff", feature: "d-flip-flop" }],
-  ["lamp", { type: "output", kind: "lamp", feature: "output" }],
-  ["siren", { type: "output", kind: "siren", feature: "output" }],
-]);
+export const logicPaletteTypes: Readonly<Record<LogicPartType, LogicPaletteType>> = {
+  switch: { type: "input", kind: "switch", feature: "input" },
+  button: { type: "input", kind: "button", feature: "input" },
+  sensor: { type: "input", kind: "sensor", feature: "input" },
+  clock: { type: "clock", feature: "clock" },
+  and: { type: "and", feature: "and" },
+  or: { type: "or", feature: "or" },
+  not: { type: "not", feature: "not" },
+  xor: { type: "xor", feature: "xor" },
+  dff: { type: "dff", feature: "d-flip-flop" },
+  lamp: { type: "output", kind: "lamp", feature: "output" },
+  siren: { type: "output", kind: "siren", feature: "output" },
+};
 
 export const logicInputTypes: readonly LogicPartType[] = ["switch", "button", "sensor"];
 export const logicOutputTypes: readonly LogicPartType[] = ["lamp", "siren"];
@@ -58,10 +55,9 @@ export interface LogicOffer {
 }
 
 export function logicOffer(task: LogicBuilderTask, features: readonly string[]): LogicOffer {
-  const palette = task.palette.filter(({ type }) => {
-    const known = logicPaletteTypes.get(type);
-    return known !== undefined && features.includes(known.feature);
-  });
+  const palette = task.palette.filter(({ type }) =>
+    features.includes(logicPaletteTypes[type].feature),
+  );
   return {
     palette,
     byId: new Map(palette.map(entry => [entry.id, entry])),
@@ -107,7 +103,7 @@ export function hasInputCount(type: LogicPartType): type is "and" | "or" | "xor"
 }
 
 export function logicPartPorts(type: LogicPartType, part: Pick<LogicPart, "inputs">): LogicPorts {
-  return logicPorts(logicPaletteTypes.get(type)?.type ?? "", Math.max(2, part.inputs ?? 2));
+  return logicPorts(logicPaletteTypes[type].type, part.inputs);
 }
 
 /** Whether a port takes or gives a signal; null when the part has no such port. */

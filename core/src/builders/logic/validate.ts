@@ -75,7 +75,7 @@ function partFault(
   const stranger = unknownField(part, fields);
   if (stranger !== undefined) return `unknown field '${stranger}'`;
   const entry = offer.byId.get(part.item);
-  if (!entry) return `'${part.item}' is not offered by this lesson or engine`;
+  if (!entry) return `'${asText(part.item)}' is not offered by this lesson or engine`;
   const { type, max } = entry;
   if (count > max) return `at most ${max} part(s) '${part.item}'`;
   if (![0, 90, 180, 270].includes(part.rot)) return "rotation must be 0, 90, 180 or 270";
@@ -98,7 +98,7 @@ function partFault(
     }
   }
   if (period !== undefined && !(type === "clock" && clockPeriods(entry).includes(period))) {
-    return `clock period ${period} s is not offered`;
+    return `clock period ${asText(period)} s is not offered`;
   }
   return isOnBoard(task.board, type, part) ? null : "part outside the board";
 }
@@ -131,4 +131,7 @@ function wireFault(
   return null;
 }
 
-const portName = ({ part, port }: LogicPortRef) => `${part}.${port}`;
+const portName = ({ part, port }: LogicPortRef) => `${part}.${asText(port)}`;
+
+/** Whatever a file holds in place of a name or number. */
+const asText = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));

@@ -117,6 +117,40 @@ export type ProgramAction =
   | { dec: string; by?: number }
   | { let: string; to: ProgramOperand };
 
+/** The condition blocks in the order in which editors offer them. */
+export const conditionBlockKinds = [
+  "input",
+  "rose",
+  "fell",
+  "after",
+  "cmp",
+  "not",
+  "all",
+  "any",
+] as const;
+export type ConditionBlockKind = (typeof conditionBlockKinds)[number];
+
+export const programLimits = {
+  inputs: 16,
+  outputs: 16,
+  variables: 8,
+  states: 16,
+  transitions: 32,
+  monitors: 8,
+  /** In one list. */
+  actions: 8,
+  /** Blocks in one condition, and how deep they nest. */
+  conditionNodes: 24,
+  depth: 4,
+  /** Test changes. */
+  events: 256,
+  /** Seconds: the longest run, so also the latest test change and the longest wait. */
+  duration: 300,
+  operationsPerTick: 64,
+  /** The largest magnitude of the numbers in a program. */
+  intRange: 1000000,
+} as const;
+
 const id = ref("id");
 const integer = { type: "integer" };
 const step = { type: "integer", minimum: 1 };
@@ -126,24 +160,28 @@ const plain = '^[^<>&"]*$';
 const operand = ref("pgOperand");
 const condition = ref("pgCondition");
 const conditions = listOf(condition, 1, 8);
-const actions = listOf(ref("pgAction"), 0, 8);
+const actions = listOf(ref("pgAction"), 0, programLimits.actions);
 
 export const programDefinitions: Members = {
   program: closed(
     {
       schemaVersion: constant("0.1"),
       kind: constant("program"),
-      outputs: listOf(ref("pgOutput"), 1, 16),
-      states: listOf(ref("pgState"), 1, 16),
+      outputs: listOf(ref("pgOutput"), 1, programLimits.outputs),
+      states: listOf(ref("pgState"), 1, programLimits.states),
       initial: id,
-      transitions: listOf(ref("pgTransition"), 0, 32),
+      transitions: listOf(ref("pgTransition"), 0, programLimits.transitions),
     },
     {
-      inputs: listOf(ref("pgInput"), 0, 16),
-      variables: listOf(ref("pgVariable"), 0, 8),
-      monitors: listOf(ref("pgMonitor"), 0, 8),
+      inputs: listOf(ref("pgInput"), 0, programLimits.inputs),
+      variables: listOf(ref("pgVariable"), 0, programLimits.variables),
+      monitors: listOf(ref("pgMonitor"), 0, programLimits.monitors),
       test: closed({
-        changes: listOf(closed({ t: ref("num"), input: id }, { value: ref("num") }), 0, 256),
+        changes: listOf(
+          closed({ t: ref("num"), input: id }, { value: ref("num") }),
+          0,
+          programLimits.events,
+        ),
       }),
     },
   ),
@@ -178,7 +216,7 @@ export const programDefinitions: Members = {
     closed({ input: id }),
     closed({ rose: id }),
     closed({ fell: id }),
-    closed({ after: oneOf(between(0, 300), ref("paramRef")) }),
+    closed({ after: oneOf(between(0, programLimits.duration), ref("paramRef")) }),
     closed({ not: condition }),
     closed({ all: conditions }),
     closed({ any: conditions }),

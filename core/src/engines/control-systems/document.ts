@@ -30,6 +30,14 @@ export interface ControlDesign {
 export type PlantType = "first" | "second" | "integrator" | "motor";
 export type PlantQuantity = "temperature" | "level" | "position" | "angle";
 
+/** The unit of each quantity, Q above. */
+export const plantQuantityUnits: Readonly<Record<PlantQuantity, string>> = {
+  temperature: "degC",
+  level: "cm",
+  position: "mm",
+  angle: "deg",
+};
+
 export interface ControlPlant {
   type: PlantType;
   quantity: PlantQuantity;
@@ -90,6 +98,21 @@ export const controlLimits = {
   /** Seconds of a run. */
   duration: 1200,
 } as const;
+
+/** What a lesson may let the learner do to its loop, in the order of the authors' list. */
+export const controlEditOperations = [
+  "controller",
+  "kp",
+  "ki",
+  "kd",
+  "tf",
+  "antiwindup",
+  "limits",
+  "rate",
+  "sample",
+  "setpoint",
+  "disturbance",
+] as const;
 
 /** The `control` definition of the design schema. */
 export const controlDefinitions: Members = {

@@ -84,7 +84,9 @@ export class Constraints {
         row += 2;
       }
       if (type !== "revolute") {
-        residuals[row] = at(q, slotB, 2) - at(q, slotA, 2) - rel;
+        // links that are held at an angle may have made different numbers of whole turns
+        const off = at(q, slotB, 2) - at(q, slotA, 2) - rel;
+        residuals[row] = off - wholeTurn * Math.round(off / wholeTurn);
         if (slotB >= 0) jacobian[row * size + 3 * slotB + 2] = 1;
         if (slotA >= 0) jacobian[row * size + 3 * slotA + 2] = -1;
         row++;
@@ -148,6 +150,8 @@ export class Constraints {
     }
   }
 }
+
+const wholeTurn = 2 * Math.PI;
 
 /** A link's x (0), y (1) or angle (2), or their derivatives; the ground, slot -1, stays at 0. */
 export function at(coordinates: Coordinates, slot: number, which: 0 | 1 | 2): number {

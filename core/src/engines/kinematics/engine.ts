@@ -2,15 +2,14 @@ import {
   describeEngine,
   Engine,
   EngineError,
-  lazyMember,
   requireIntegrator,
   requirePrecision,
   requireTimestep,
 } from "../../protocol/engine.ts";
-import type { EngineState, InitPayload } from "../../protocol/messages.ts";
+import type { BodyState, EngineState, InitPayload } from "../../protocol/messages.ts";
 import { type Mechanism, mechanismLimits, readMechanism } from "./mechanism.ts";
 import { LinkageMotion, type MotionState } from "./motion.ts";
-import { readBodies, readJoints } from "./readings.ts";
+import { type JointReading, readBodies, readJoints } from "./readings.ts";
 
 /** Moves a planar linkage with a rotating driver; positions only, no forces. */
 export class KinematicsEngine extends Engine {
@@ -60,7 +59,7 @@ export class KinematicsEngine extends Engine {
     const running = this.running!;
     for (let i = 0; i < ticks; i++) {
       const next = (this.tick + 1) * this.dt;
-      const q = running.motion.follow(running.state.q, this.tick * this.dt, next);
+      const q = running.motion.follow(running.state, next);
       running.state = running.motion.stateAt(q, next);
       this.tick++;
     }
@@ -68,10 +67,19 @@ export class KinematicsEngine extends Engine {
 
   protected override state(): Omit<EngineState, "tick" | "time"> {
     const { mechanism, state } = this.running!;
-    const readings = {};
-    lazyMember(readings, "bodies", () => readBodies(mechanism, state));
-    lazyMember(readings, "joints", () => readJoints(mechanism, state));
-    return readings;
+    // most ticks of a fast run are never looked at
+    let bodies: BodyState[] | undefined;
+    let joints: Record<string, JointReading> | undefined;
+    return {
+      get bodies() {
+        bodies ??= readBodies(mechanism, state);
+        return bodies;
+      },
+      get joints() {
+        joints ??= readJoints(mechanism, state);
+        return joints;
+      },
+    };
   }
 
   protected override save(): object {

@@ -22,7 +22,13 @@ interface Refusal {
 const largestStep = (2 * Math.PI) / 180;
 /** Pivots below this share of the largest entry mean that the driver has lost its grip. */
 const regularity = 1e-9;
+/**
+ * The same for a pose that was searched from farther away: in a dead centre the search ends a
+ * millionth beside it. An angle that a learner can set is never so close.
+ */
+const foundRegularity = 1e-5;
 const solvable = 1e-14;
+const closeMiss = 1e-5; // m
 
 /** Finds where the links of a mechanism are, and how they move, as its driver turns. */
 export class LinkageMotion {
@@ -37,6 +43,8 @@ export class LinkageMotion {
    * other sign belongs to another way of assembling the links.
    */
   private side = 1;
+  /** What the equations missed zero by when the last search ended. */
+  private miss = 0;
 
   constructor(
     private readonly mechanism: Mechanism,
@@ -54,8 +62,11 @@ export class LinkageMotion {
   assemble(): Coordinates {
     const start = this.driverAngle(0);
     const q = this.solve(initialGuess(this.mechanism), start);
-    if (typeof q === "string") throw cannotAssemble.atStart();
-    if (!this.isRegular(q, start)) throw deadCentre.atAngle(start);
+    if (typeof q === "string") {
+      // links that come this close do meet, only too slowly: the equations are failing
+      throw this.miss < closeMiss ? deadCentre.atAngle(start) : cannotAssemble.atStart();
+    }
+    if (!this.isRegular(q, start, foundRegularity)) throw deadCentre.atAngle(start);
     this.side = this.factors.sign;
     return q;
   }
@@ -72,25 +83,30 @@ export class LinkageMotion {
         apart: () => cannotAssemble.inFullTurn(angle),
         stuck: () => deadCentre.atAngle(angle),
       });
-      if (!this.isRegular(q, angle)) throw deadCentre.atAngle(angle);
+      if (!this.isRegular(q, angle, foundRegularity)) throw deadCentre.atAngle(angle);
     }
   }
 
-  /** Follows the links from their pose at one time to another, in small turns of the driver. */
-  follow(q: Coordinates, from: number, to: number): Coordinates {
+  /** Follows the links from their state at one time to another, in small turns of the driver. */
+  follow({ q, qd, qdd, t: from }: MotionState, to: number): Coordinates {
     const { driver } = this.mechanism;
     if (!driver || driver.speed === 0) return q;
     const travel = Math.abs(driver.speed * (to - from));
     const steps = Math.max(1, Math.ceil(travel / largestStep));
+    const h = (to - from) / steps;
+    // where the links would be if they kept their accelerations saves most of the search
+    let expected: Coordinates | undefined = q.map((at, k) => at + h * (qd[k]! + (h / 2) * qdd[k]!));
     let pose = q;
     let before = this.driverAngle(from);
     for (let i = 1; i <= steps; i++) {
-      const time = from + ((to - from) * i) / steps;
+      const time = from + h * i;
       const angle = this.driverAngle(time);
-      pose = this.turn(pose, before, angle, {
+      const refusal = {
         apart: () => cannotAssemble.atTime(time, angle),
         stuck: () => deadCentre.atTime(time),
-      });
+      };
+      pose = this.turn(pose, before, angle, refusal, expected);
+      expected = undefined;
       before = angle;
     }
     return pose;
@@ -118,9 +134,9 @@ export class LinkageMotion {
   }
 
   /** Leaves the factors of the pose behind. */
-  private isRegular(q: Coordinates, driverAngle: number): boolean {
+  private isRegular(q: Coordinates, driverAngle: number, threshold = regularity): boolean {
     this.constraints.evaluate(q, driverAngle);
-    return this.factors.factor(this.constraints.jacobian, regularity);
+    return this.factors.factor(this.constraints.jacobian, threshold);
   }
 
   /**
@@ -133,15 +149,16 @@ export class LinkageMotion {
     from: number,
     to: number,
     refusal: Refusal,
+    expected = q,
     divisions = 12,
   ): Coordinates {
-    const reached = this.solve(q, to);
+    const reached = this.solve(expected, to);
     const failed = typeof reached === "string";
     if (!failed && this.factors.sign === this.side) return reached;
     if (divisions === 0) throw refusal[failed ? reached : "stuck"]();
     const between = from + 0.4 * (to - from);
-    const part = this.turn(q, from, between, refusal, divisions - 1);
-    return this.turn(part, between, to, refusal, divisions - 1);
+    const part = this.turn(q, from, between, refusal, q, divisions - 1);
+    return this.turn(part, between, to, refusal, part, divisions - 1);
   }
 
   /**
@@ -158,6 +175,7 @@ export class LinkageMotion {
 
     const q = from.slice();
     let error = errorAt(q);
+    this.miss = error;
     for (let i = 0; i < this.maxIterations && error > tolerance; i++) {
       if (!factors.factor(jacobian, solvable)) return "stuck";
       factors.solve(residuals, step);
@@ -170,6 +188,7 @@ export class LinkageMotion {
       if (!(tried < error || tried <= tolerance)) return "apart";
       copy(trial, q);
       error = tried;
+      this.miss = error;
     }
     if (!(error <= tolerance)) return "apart";
 
@@ -190,7 +209,7 @@ function copy(from: readonly number[], to: number[]): void {
 }
 
 /** Lays the links out from the ground outwards, joint by joint, by the hints that they carry. */
-function initialGuess({ links, joints, driver, ground, size }: Mechanism): Coordinates {
+function initialGuess({ links, joints, driver, ground, size }: Mechanism): number[] {
   const q = zeros(size);
   const placed = new Set([ground]);
 
@@ -221,7 +240,25 @@ function initialGuess({ links, joints, driver, ground, size }: Mechanism): Coord
       }
     }
   }
+  if (driver) countDriverTurns(q, links, joints[driver.joint]!, driver.start);
   return q;
+}
+
+/**
+ * Turns a link of the driven joint by whole turns until the joint's angle is the closest to the
+ * driver's: the link may have been placed from its other end, by a hint that knows of no turns.
+ */
+function countDriverTurns(
+  q: number[],
+  links: Mechanism["links"],
+  { a, b, sign }: Joint,
+  start: number,
+): void {
+  const [slotA, slotB] = [links[a]!.slot, links[b]!.slot];
+  const off = start - sign * (at(q, slotB, 2) - at(q, slotA, 2));
+  const turns = sign * Math.round(off / (2 * Math.PI)) * 2 * Math.PI;
+  if (slotB >= 0) q[3 * slotB + 2]! += turns;
+  else q[3 * slotA + 2]! -= turns;
 }
 
 const turnedX = ([x, y]: Joint["pa"], phi: number) => Math.cos(phi) * x - Math.sin(phi) * y;

@@ -2,11 +2,11 @@ import type { OpticsMedium, OpticsSegment } from "./document.ts";
 
 export type Point = readonly [x: number, y: number];
 
-export const radiansPerDegree = Math.PI / 180;
+export const degreesPerRadian = 180 / Math.PI;
 
 /** The unit vector at an angle in degrees, counter-clockwise from +x. */
 export function directionOf(angle: number): Point {
-  return [Math.cos(angle * radiansPerDegree), Math.sin(angle * radiansPerDegree)];
+  return [Math.cos(angle / degreesPerRadian), Math.sin(angle / degreesPerRadian)];
 }
 
 export function dot([ax, ay]: Point, [bx, by]: Point): number {

@@ -1,3 +1,4 @@
+import type { OpticsEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import {
@@ -18,37 +19,7 @@ import {
 } from "./document.ts";
 import { validateOpticsDesign } from "./validate.ts";
 
-/** What a lesson may let the learner do on the bench, in the order of the Studio's list. */
-export const opticsEditOperations = [
-  "move",
-  "rotate",
-  "material",
-  "focal",
-  "add_mirror",
-  "add_lens",
-  "delete",
-] as const;
-export type OpticsOperation = (typeof opticsEditOperations)[number];
-
-/** A lesson's options for the editor; a list that is absent offers nothing. */
-export interface OpticsEditor {
-  operations: OpticsOperation[];
-  materials?: string[];
-  focals?: number[];
-  mirrorLengths?: number[];
-  lensLengths?: number[];
-  /** Elements that stay where they are. */
-  fixed?: string[];
-  /** Where moved and new mirrors and lenses may stand: x0, y0, x1, y1. */
-  area?: number[];
-  grid?: number;
-  angleStep?: number;
-  maxMirrors?: number;
-  maxLenses?: number;
-}
-
-/** The units of the numbers in an optics design by member name. */
-export const opticsFieldUnits = unitTable({
+const fieldUnits = unitTable({
   x: "cm",
   y: "cm",
   w: "cm",
@@ -67,14 +38,14 @@ const elementLists = ["sources", "mirrors", "lenses", "blocks", "screens", "medi
 type ElementList = (typeof elementLists)[number];
 
 /** How the laboratory handles designs of the kind `optics`. */
-export const opticsRules: DesignKindRules<OpticsDesign, OpticsEditor> = {
+export const opticsRules: DesignKindRules<OpticsDesign, OpticsEditorOptions> = {
   engine: "vornalis.optics",
   value: opticsValueUnit,
   patch: elementLists,
   editProblems: opticsEditProblems,
   validate: validateOpticsDesign,
   solvable: validateOpticsDesign,
-  fieldUnit: key => opticsFieldUnits.get(key) ?? null,
+  fieldUnit: key => fieldUnits.get(key) ?? null,
 };
 
 const totals = unitTable({
@@ -121,7 +92,7 @@ function opticsValueUnit(design: OpticsDesign, key: string): DesignValueInfo | n
 function opticsEditProblems(
   lesson: OpticsDesign,
   edited: OpticsDesign,
-  task: OpticsEditor,
+  task: OpticsEditorOptions,
 ): string[] {
   const problems = [
     ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "bench", "materials"]),
@@ -158,7 +129,7 @@ function listProblems(
   list: ElementList,
   lesson: OpticsDesign,
   edited: OpticsDesign,
-  task: OpticsEditor,
+  task: OpticsEditorOptions,
 ): string[] {
   const allowed = new Set(task.operations);
   const problems: string[] = [];
@@ -196,7 +167,11 @@ function listProblems(
 }
 
 /** A fixed element keeps its place and direction, though not its material or focal length. */
-function elementProblems(original: AnyElement, kept: AnyElement, task: OpticsEditor): string[] {
+function elementProblems(
+  original: AnyElement,
+  kept: AnyElement,
+  task: OpticsEditorOptions,
+): string[] {
   const { id } = original;
   const allowed = new Set(task.operations);
   const fixed = task.fixed?.includes(id) ?? false;

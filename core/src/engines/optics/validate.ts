@@ -15,7 +15,14 @@ import {
   type OpticsSource,
   opticsLimits,
 } from "./document.ts";
-import { mediumCorners, outline, type Point, pointInPolygon, segmentEnds, segmentsCross } from "./geometry.ts";
+import {
+  mediumCorners,
+  outline,
+  type Point,
+  pointInPolygon,
+  segmentEnds,
+  segmentsCross,
+} from "./geometry.ts";
 
 const indexRange: ValueRange = [1, 3];
 const focalRange: ValueRange = [1, 1000, "cm"];
@@ -94,7 +101,8 @@ export function validateOpticsDesign(design: OpticsDesign): void {
       if (!Number.isFinite(angle) || !isPositive(length)) {
         refuseDesign(`'${id}' needs a direction and a length above 0`, place);
       }
-      if (!segmentEnds(element).every(onBench)) refuseDesign(`'${id}' must lie on the bench`, place);
+      if (!segmentEnds(element).every(onBench))
+        refuseDesign(`'${id}' must lie on the bench`, place);
       if (name === "lenses") checkFocal(element as OpticsLens, place);
       if (name === "blocks") checkGap(element, place);
     });

@@ -176,13 +176,7 @@ function capsuleToBox({ ax, ay, bx, by, radius }: Capsule, box: Box): CopperGap 
 }
 
 /** The middle parameter of the part of a segment that lies in the box, or null without one. */
-function middleOfClipped(
-  ax: number,
-  ay: number,
-  bx: number,
-  by: number,
-  box: Box,
-): number | null {
+function middleOfClipped(ax: number, ay: number, bx: number, by: number, box: Box): number | null {
   let t0 = 0;
   let t1 = 1;
   /** `speed`: how fast the segment leaves through a side; `depth`: how far inside it starts. */

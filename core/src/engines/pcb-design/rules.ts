@@ -1,24 +1,13 @@
+import type { PcbEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
-import type { CopperLayer, PcbComponent, PcbDesign, PcbVia } from "./document.ts";
+import type { PcbComponent, PcbDesign, PcbVia } from "./document.ts";
 import { pcbIssueCodes } from "./issues.ts";
 import { validatePcbDesign } from "./validate.ts";
 
-/** What a lesson lets the learner do to its board. */
-export interface PcbEditor {
-  operations: ("move" | "rotate" | "route" | "delete" | "via")[];
-  /** Millimetres. */
-  traceWidths: number[];
-  /** The layers of new traces; the board's own when absent. */
-  layers?: CopperLayer[];
-  /** The size of new vias. */
-  via?: { drill: number; diameter: number };
-  /** Components that stay where they are. */
-  locked?: string[];
-  grid?: number;
-}
-
-export const pcbRules: DesignKindRules<PcbDesign, PcbEditor> = {
+/** How the laboratory handles designs of the kind `pcb`. */
+export const pcbRules: DesignKindRules<PcbDesign, PcbEditorOptions> = {
   engine: "vornalis.pcb-design",
   value: pcbValueUnit,
   patch: ["components", "traces", "vias"],
@@ -28,43 +17,34 @@ export const pcbRules: DesignKindRules<PcbDesign, PcbEditor> = {
   fieldUnit: () => "mm",
 };
 
-const boardValues = new Map([
-  ["drc_errors", "1"],
-  ["drc_warnings", "1"],
-  ["nets", "1"],
-  ["routed_nets", "1"],
-  ["unrouted_nets", "1"],
-  ["unconnected_pads", "1"],
-  ["airwires", "1"],
-  ["min_clearance", "mm"],
-  ["trace_length", "mm"],
-  ["trace_count", "1"],
-  ["via_count", "1"],
-  ["component_count", "1"],
-]);
+const boardUnits = unitTable({
+  drc_errors: "1",
+  drc_warnings: "1",
+  nets: "1",
+  routed_nets: "1",
+  unrouted_nets: "1",
+  unconnected_pads: "1",
+  airwires: "1",
+  min_clearance: "mm",
+  trace_length: "mm",
+  trace_count: "1",
+  via_count: "1",
+  component_count: "1",
+});
+const issueUnits = unitTable({ issues: "1" });
+const netUnits = unitTable({ net_routed: "1", net_length: "mm" });
 
-const netValues = new Map([
-  ["net_routed", "1"],
-  ["net_length", "mm"],
-]);
-
-export function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
-  const [name = "", target] = key.split(":");
-  if (target === undefined) {
-    const unit = boardValues.get(name);
-    return unit === undefined ? null : { unit };
-  }
-  if (name === "issues") {
-    return pcbIssueCodes.some(code => code === target) ? { unit: "1", target: "code" } : null;
-  }
-  const unit = netValues.get(name);
-  return unit !== undefined && design.nets.some(({ id }) => id === target)
-    ? { unit, target: "net" }
-    : null;
+function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
+  const info = findValueUnit(key, boardUnits, [
+    { units: issueUnits, applyTo: target => pcbIssueCodes.some(code => code === target) },
+    { units: netUnits, applyTo: id => hasId(design.nets, id) },
+  ]);
+  if (!info || !key.includes(":")) return info;
+  return { ...info, target: key.startsWith("issues:") ? "code" : "net" };
 }
 
 /** The sentences on what the task doesn't allow of the way from one valid board to another. */
-export function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditor): string[] {
+function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOptions): string[] {
   const allowed = new Set(task.operations);
   return [
     ...frozenMemberProblems(lesson, edited, [
@@ -81,12 +61,12 @@ export function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbE
   ];
 }
 
-type Operations = ReadonlySet<PcbEditor["operations"][number]>;
+type Operations = ReadonlySet<PcbEditorOptions["operations"][number]>;
 
 function componentProblems(
   lesson: PcbComponent[],
   edited: PcbComponent[],
-  task: PcbEditor,
+  task: PcbEditorOptions,
   allowed: Operations,
 ): string[] {
   const problems: string[] = [];
@@ -121,7 +101,7 @@ function componentProblems(
 function traceProblems(
   lesson: PcbDesign,
   edited: PcbDesign,
-  task: PcbEditor,
+  task: PcbEditorOptions,
   allowed: Operations,
 ): string[] {
   const problems = removalProblems("trace", lesson.traces, edited.traces, allowed);
@@ -152,7 +132,7 @@ function traceProblems(
 function viaProblems(
   lesson: PcbVia[],
   edited: PcbVia[],
-  task: PcbEditor,
+  task: PcbEditorOptions,
   allowed: Operations,
 ): string[] {
   const problems = removalProblems("via", lesson, edited, allowed);

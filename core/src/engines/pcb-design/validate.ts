@@ -1,4 +1,5 @@
-import { isDesignId, isPositive, refuseDesign } from "../designEngine.ts";
+import { requireAtMost, requireList, takeId } from "../designChecks.ts";
+import { isPositive, refuseDesign } from "../designEngine.ts";
 import { type PcbDesign, type PcbFootprint, type PcbRules, pcbLimits } from "./document.ts";
 
 /**
@@ -18,35 +19,26 @@ export function validatePcbDesign(design: PcbDesign): void {
   }
   checkRules(design.rules);
   for (const list of ["footprints", "components", "nets", "traces", "vias"] as const) {
-    if (!Array.isArray(design[list])) refuseDesign(`'${list}' must be a list`, list);
-    const limit = pcbLimits[list];
-    if (design[list].length > limit) {
-      refuseDesign(`more than ${limit} ${list}`, list, "limit_exceeded");
-    }
+    requireList(design[list], list);
+    requireAtMost(pcbLimits[list], design[list].length, list);
   }
 
+  const footprintIds = new Set<string>();
   const padCounts = new Map<string, number>();
   design.footprints.forEach((footprint, i) => {
     const place = `footprints/${i}`;
-    if (!isDesignId(footprint?.id) || padCounts.has(footprint.id)) {
-      refuseDesign("footprint ids must be unique", place);
-    }
+    takeId(footprintIds, footprint, "footprint ids must be unique", place);
     checkFootprint(footprint, place);
     padCounts.set(footprint.id, footprint.pads.length);
   });
 
-  const copperIds = new Set<string>();
-  const addId = (element: { id: string }, place: string) => {
-    if (!isDesignId(element?.id) || copperIds.has(element.id)) {
-      refuseDesign("component, trace and via ids must be unique", place);
-    }
-    copperIds.add(element.id);
-  };
+  const partIds = new Set<string>();
+  const partRefusal = "component, trace and via ids must be unique";
 
   let pads = 0;
   design.components.forEach((component, i) => {
     const place = `components/${i}`;
-    addId(component, place);
+    takeId(partIds, component, partRefusal, place);
     const padCount = padCounts.get(component.footprint);
     if (padCount === undefined) {
       refuseDesign(`footprint '${component.footprint}' does not exist`, `${place}/footprint`);
@@ -57,15 +49,12 @@ export function validatePcbDesign(design: PcbDesign): void {
     }
     pads += padCount;
   });
-  if (pads > pcbLimits.pads) {
-    refuseDesign(`more than ${pcbLimits.pads} pads on the board`, "components", "limit_exceeded");
-  }
+  requireAtMost(pcbLimits.pads, pads, "pads on the board", "components");
 
-  const nets = new Set<string>();
+  const netIds = new Set<string>();
   design.nets.forEach((net, i) => {
     const place = `nets/${i}`;
-    if (!isDesignId(net?.id) || nets.has(net.id)) refuseDesign("net ids must be unique", place);
-    nets.add(net.id);
+    takeId(netIds, net, "net ids must be unique", place);
     const listsPads =
       Array.isArray(net.pads) &&
       net.pads.length <= pcbLimits.padsPerNet &&
@@ -76,7 +65,7 @@ export function validatePcbDesign(design: PcbDesign): void {
   let segments = 0;
   design.traces.forEach((trace, i) => {
     const place = `traces/${i}`;
-    addId(trace, place);
+    takeId(partIds, trace, partRefusal, place);
     const { layer, width, points, net } = trace;
     if (layer !== "top" && layer !== "bottom") {
       refuseDesign("a trace is on 'top' or 'bottom'", `${place}/layer`);
@@ -85,25 +74,17 @@ export function validatePcbDesign(design: PcbDesign): void {
     if (!Array.isArray(points) || points.length < 2 || !points.every(isPoint)) {
       refuseDesign("a trace has at least two finite points", `${place}/points`);
     }
-    if (points.length > pcbLimits.pointsPerTrace) {
-      refuseDesign(
-        `more than ${pcbLimits.pointsPerTrace} points in a trace`,
-        `${place}/points`,
-        "limit_exceeded",
-      );
-    }
-    if (net !== undefined && !nets.has(net)) {
+    requireAtMost(pcbLimits.pointsPerTrace, points.length, "points in a trace", `${place}/points`);
+    if (net !== undefined && !netIds.has(net)) {
       refuseDesign(`net '${net}' does not exist`, `${place}/net`);
     }
     segments += points.length - 1;
   });
-  if (segments > pcbLimits.segments) {
-    refuseDesign(`more than ${pcbLimits.segments} trace segments`, "traces", "limit_exceeded");
-  }
+  requireAtMost(pcbLimits.segments, segments, "trace segments", "traces");
 
   design.vias.forEach((via, i) => {
     const place = `vias/${i}`;
-    addId(via, place);
+    takeId(partIds, via, partRefusal, place);
     const { x, y, drill, diameter } = via;
     if (!isPoint([x, y]) || !isPositive(drill) || !isPositive(diameter)) {
       refuseDesign("a via needs finite x, y and positive drill and diameter", place);
@@ -137,13 +118,7 @@ function checkFootprint({ pads, body }: PcbFootprint, place: string): void {
   if (!Array.isArray(pads) || pads.length === 0) {
     refuseDesign("a footprint needs pads", `${place}/pads`);
   }
-  if (pads.length > pcbLimits.padsPerFootprint) {
-    refuseDesign(
-      `more than ${pcbLimits.padsPerFootprint} pads in a footprint`,
-      `${place}/pads`,
-      "limit_exceeded",
-    );
-  }
+  requireAtMost(pcbLimits.padsPerFootprint, pads.length, "pads in a footprint", `${place}/pads`);
   const ids = new Set<string>();
   pads.forEach((pad, j) => {
     const padPlace = `${place}/pads/${j}`;

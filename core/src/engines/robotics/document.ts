@@ -65,7 +65,8 @@ export interface RobotSensor {
   nameKey?: string;
 }
 
-export type MotorSide = "left" | "right";
+export const motorSides = ["left", "right"] as const;
+export type MotorSide = (typeof motorSides)[number];
 
 export interface RobotLinks {
   /** The sensor's reading feeds the program's input. */
@@ -73,6 +74,20 @@ export interface RobotLinks {
   /** The program's output drives the motor. */
   motors?: { motor: MotorSide; output: string }[];
 }
+
+export const robotLimits = {
+  /** Metres along each side. */
+  field: 20,
+  obstacles: 32,
+  lines: 16,
+  linePoints: 64,
+  sensors: 8,
+  checkpoints: 8,
+  /** Points that a report keeps of the robot's way. */
+  trail: 300,
+} as const;
+
+export const radiansPerDegree = Math.PI / 180;
 
 const id = ref("id");
 const num = ref("num");
@@ -90,10 +105,14 @@ export const robotDefinitions: Members = {
   rbField: closed(
     { width: num, height: num },
     {
-      obstacles: listOf(closed({ id, x: num, y: num, w: num, h: num }), 0, 32),
-      lines: listOf(closed({ id, width: num, points: listOf(tupleOf(num, 2), 2, 64) }), 0, 16),
+      obstacles: listOf(closed({ id, x: num, y: num, w: num, h: num }), 0, robotLimits.obstacles),
+      lines: listOf(
+        closed({ id, width: num, points: listOf(tupleOf(num, 2), 2, robotLimits.linePoints) }),
+        0,
+        robotLimits.lines,
+      ),
       goal: closed({ x: num, y: num, r: num }),
-      checkpoints: listOf(closed({ id, x: num, y: num, r: num }), 0, 8),
+      checkpoints: listOf(closed({ id, x: num, y: num, r: num }), 0, robotLimits.checkpoints),
     },
   ),
   rbRobot: closed({
@@ -105,7 +124,7 @@ export const robotDefinitions: Members = {
     motors: closed({ maxRpm: num, timeConstant: num }, named),
     battery: closed({ voltage: num, ratedVoltage: num }, named),
     start: closed({ x: num, y: num, heading: num }),
-    sensors: listOf(ref("rbSensor"), 0, 8),
+    sensors: listOf(ref("rbSensor"), 0, robotLimits.sensors),
   }),
   rbSensor: closed(
     { id, type: choice("distance", "line"), x: num, y: num },
@@ -114,8 +133,8 @@ export const robotDefinitions: Members = {
   rbLinks: closed(
     {},
     {
-      sensors: listOf(closed({ sensor: id, input: id }), 0, 8),
-      motors: listOf(closed({ motor: choice("left", "right"), output: id }), 0, 2),
+      sensors: listOf(closed({ sensor: id, input: id }), 0, robotLimits.sensors),
+      motors: listOf(closed({ motor: choice(...motorSides), output: id }), 0, 2),
     },
   ),
 };

@@ -2,6 +2,7 @@ import { describeEngine, EngineError, lazyMember } from "../../protocol/engine.t
 import { DesignEngine } from "../designEngine.ts";
 import { type ThermalDesign, thermalLimits } from "./document.ts";
 import { ThermalNetwork, type ThermalState } from "./network.ts";
+import { ThermalReadings } from "./readings.ts";
 import { restoreThermalState, saveThermalState } from "./savedState.ts";
 import { validateThermalDesign } from "./validate.ts";
 
@@ -37,6 +38,7 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
   // set by `build`, which the frame calls before anything that reads them
   private loaded!: ThermalDesign;
   private network!: ThermalNetwork;
+  private readings!: ThermalReadings;
   private now!: ThermalState;
 
   protected override checkTimestep(dt: number): void {
@@ -53,6 +55,7 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
     validateThermalDesign(design);
     this.loaded = design;
     this.network = new ThermalNetwork(design, this.dt);
+    this.readings = new ThermalReadings(design, this.network);
     this.now = this.network.start;
     return { bodyCount: 0, ...this.state() };
   }
@@ -70,10 +73,10 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
   }
 
   protected override state() {
-    const { network, now } = this;
+    const { readings, now } = this;
     const members = {};
-    lazyMember(members, "values", () => network.values(now));
-    lazyMember(members, "design", () => network.report(now));
+    lazyMember(members, "values", () => readings.values(now));
+    lazyMember(members, "design", () => readings.report(now));
     return members;
   }
 

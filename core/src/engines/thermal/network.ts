@@ -1,5 +1,4 @@
 import { roundTo } from "../../protocol/math.ts";
-import type { DesignValueMap } from "../../protocol/messages.ts";
 import { ConductanceSolver } from "../conductances.ts";
 import type { ThermalDesign, ThermalHeater, ThermalLink } from "./document.ts";
 import { overheatingError } from "./overheating.ts";
@@ -26,24 +25,8 @@ export interface ThermalState {
 /** The lowest and highest degC to draw, multiples of 10. */
 export type TemperatureScale = readonly [lowest: number, highest: number];
 
-/** What the editors draw of a thermal network at one moment. */
-export interface ThermalReport {
-  kind: "thermal";
-  /** Seconds. */
-  time: number;
-  /** degC by body. */
-  temperatures: Record<string, number>;
-  /** Watt from `a` to `b` by link. */
-  flows: Record<string, number>;
-  /** Watt by heater. */
-  heaters: Record<string, number>;
-  /** Seconds by sensor with a threshold, -1 until it is passed. */
-  reached: Record<string, number>;
-  scale: TemperatureScale;
-}
-
 /** A link between two places: bodies by their index, the surroundings after them. */
-interface Path {
+export interface HeatPath {
   id: string;
   a: number;
   b: number;
@@ -68,17 +51,20 @@ const modelledTemperatures = { lowest: -273.15, highest: 2000 }; // degC
  */
 export class ThermalNetwork {
   readonly start: ThermalState;
+  readonly dt: number;
+  readonly paths: readonly HeatPath[];
+  /** J/K of each body; infinite for a fixed one. */
+  readonly capacities: readonly number[];
+  /** Where each body settles, in degC, if it does. */
+  readonly steady: ReadonlyMap<string, number>;
+  /** Seconds, for each free body with a link. */
+  readonly timeConstants: ReadonlyMap<string, number>;
+  /** The places of the heaters and of the sensors. */
+  readonly heated: readonly number[];
+  readonly measured: readonly number[];
 
   private readonly design: ThermalDesign;
-  private readonly dt: number;
-  private readonly paths: Path[];
-  /** J/K of each body; infinite for a fixed one. */
-  private readonly capacities: number[];
   private readonly transient: Equations;
-  private readonly steady = new Map<string, number>();
-  private readonly timeConstants = new Map<string, number>();
-  private readonly heated: number[];
-  private readonly measured: number[];
 
   constructor(design: ThermalDesign, dt: number) {
     this.design = design;
@@ -104,15 +90,17 @@ export class ThermalNetwork {
 
     const free = [...bodies.keys()].filter(place => this.isFree(place));
     this.transient = this.equations(free, place => this.capacities[place]! / dt);
+    const timeConstants = new Map<string, number>();
     for (const place of free) {
       const conductance = this.paths
         .filter(({ a, b }) => a === place || b === place)
         .reduce((sum, path) => sum + path.conductance, 0);
       if (conductance > 0) {
-        this.timeConstants.set(bodies[place]!.id, this.capacities[place]! / conductance);
+        timeConstants.set(bodies[place]!.id, this.capacities[place]! / conductance);
       }
     }
-    this.solveSteady(temperatures);
+    this.timeConstants = timeConstants;
+    this.steady = this.solveSteady(temperatures);
 
     const thresholds = sensors.flatMap(({ threshold }) => threshold ?? []);
     const drawn = [...temperatures, ...this.steady.values(), ...thresholds];
@@ -207,90 +195,7 @@ export class ThermalNetwork {
     }
   }
 
-  values(state: ThermalState): DesignValueMap {
-    const { design, capacities, paths } = this;
-    const { bodies, heaters = [], sensors = [] } = design;
-    const { temperatures, highest, lowest, heaterEnergy, linkHeat, energyOut, reached } = state;
-    const time = state.tick * this.dt;
-    const flows = paths.map(path => heatFlow(path, temperatures));
-    const powers = heaters.map(heater => powerAt(heater, time));
-    const values: DesignValueMap = { time: round(time) };
-
-    bodies.forEach(({ id }, i) => {
-      values[`temperature:${id}`] = round(temperatures[i]!);
-      values[`max_temperature:${id}`] = round(highest[i]!);
-      values[`min_temperature:${id}`] = round(lowest[i]!);
-      if (!this.isFree(i)) return;
-      values[`capacity:${id}`] = round(capacities[i]!);
-      const timeConstant = this.timeConstants.get(id);
-      if (timeConstant !== undefined) values[`time_constant:${id}`] = round(timeConstant);
-      const steady = this.steady.get(id);
-      if (steady !== undefined) values[`steady_temperature:${id}`] = round(steady);
-    });
-    heaters.forEach(({ id }, i) => {
-      values[`power:${id}`] = round(powers[i]!);
-      values[`energy:${id}`] = round(heaterEnergy[i]!);
-    });
-    paths.forEach(({ id, conductance }, i) => {
-      values[`heat_flow:${id}`] = round(flows[i]!);
-      values[`heat:${id}`] = round(linkHeat[i]!);
-      values[`resistance:${id}`] = round(1 / conductance);
-      values[`conductance:${id}`] = round(conductance);
-    });
-
-    const netHeat = temperatures.map(() => 0);
-    powers.forEach((power, i) => {
-      netHeat[this.heated[i]!]! += power;
-    });
-    paths.forEach(({ a, b }, i) => {
-      netHeat[a]! -= flows[i]!;
-      netHeat[b]! += flows[i]!;
-    });
-    for (const place of this.transient.places) {
-      values[`net_heat:${bodies[place]!.id}`] = round(netHeat[place]!);
-    }
-
-    sensors.forEach(({ id, threshold }, i) => {
-      values[`reading:${id}`] = round(temperatures[this.measured[i]!]!);
-      if (threshold !== undefined) values[`reached:${id}`] = reached.get(id) ?? -1;
-    });
-
-    const heated = sum(heaterEnergy);
-    const stored = sum(
-      this.transient.places.map(i => capacities[i]! * (temperatures[i]! - bodies[i]!.initial)),
-    );
-    values.total_mass = round(sum(this.transient.places.map(i => bodies[i]!.mass!)));
-    values.max_temperature = round(Math.max(...highest));
-    values.min_temperature = round(Math.min(...lowest));
-    values.heat_loss = round(sum(paths.map(({ outward }, i) => outward * flows[i]!)));
-    values.energy_heaters = round(heated);
-    values.energy_stored = round(stored);
-    values.energy_out = round(energyOut);
-    values.energy_error = round(heated - stored - energyOut);
-    return values;
-  }
-
-  report({ tick, temperatures, reached, scale }: ThermalState): ThermalReport {
-    const { bodies, heaters = [], sensors = [] } = this.design;
-    const time = tick * this.dt;
-    return {
-      kind: "thermal",
-      time: round(time),
-      temperatures: Object.fromEntries(bodies.map(({ id }, i) => [id, round(temperatures[i]!)])),
-      flows: Object.fromEntries(
-        this.paths.map(path => [path.id, round(heatFlow(path, temperatures))]),
-      ),
-      heaters: Object.fromEntries(heaters.map(heater => [heater.id, powerAt(heater, time)])),
-      reached: Object.fromEntries(
-        sensors
-          .filter(({ threshold }) => threshold !== undefined)
-          .map(({ id }) => [id, reached.get(id) ?? -1]),
-      ),
-      scale: [scale[0], scale[1]],
-    };
-  }
-
-  private isFree(place: number): boolean {
+  isFree(place: number): boolean {
     return place < this.capacities.length && this.capacities[place] !== Number.POSITIVE_INFINITY;
   }
 
@@ -319,7 +224,7 @@ export class ThermalNetwork {
   }
 
   /** Where the temperatures end with every heater on for ever, whatever its window. */
-  private solveSteady(temperatures: readonly number[]): void {
+  private solveSteady(temperatures: readonly number[]): Map<string, number> {
     const { bodies, heaters = [] } = this.design;
     const settling = thermalSteadyBodies(this.design);
     const places = [...bodies.keys()].filter(place => settling.has(bodies[place]!.id));
@@ -333,7 +238,7 @@ export class ThermalNetwork {
       sources,
       temperatures,
     );
-    for (const place of places) this.steady.set(bodies[place]!.id, steady[place]!);
+    return new Map(places.map(place => [bodies[place]!.id, steady[place]!]));
   }
 }
 
@@ -349,7 +254,7 @@ function linkResistance(
 }
 
 /** Watt from `a` to `b`. */
-function heatFlow({ a, b, conductance }: Path, temperatures: readonly number[]): number {
+export function heatFlow({ a, b, conductance }: HeatPath, temperatures: readonly number[]): number {
   return conductance * (temperatures[a]! - temperatures[b]!);
 }
 
@@ -357,10 +262,6 @@ function heatFlow({ a, b, conductance }: Path, temperatures: readonly number[]):
 function heaterEnergyWithin(heater: ThermalHeater, from: number, until: number): number {
   const { power, from: on = 0, until: off = Number.POSITIVE_INFINITY } = heater;
   return power * Math.max(0, Math.min(until, off) - Math.max(from, on));
-}
-
-function powerAt({ power, from = 0, until = Number.POSITIVE_INFINITY }: ThermalHeater, t: number) {
-  return t >= from && t < until ? power : 0;
 }
 
 /** The temperatures with those of the equations' places replaced by their solution. */
@@ -378,7 +279,7 @@ function solved(
 }
 
 const floorTen = (temperature: number) => Math.floor(temperature / 10) * 10;
-const ceilTen = (temperature: number) => Math.ceil(temperature / 10) * 10;
+const ceilTen = (temperature: number) => Math.ceil(temperature / 10) * 10 + 0; // never -0
 
 function sum(numbers: readonly number[]): number {
   return numbers.reduce((total, number) => total + number, 0);

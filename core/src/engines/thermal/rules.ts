@@ -1,3 +1,4 @@
+import type { ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
@@ -12,45 +13,9 @@ import {
 import { thermalSteadyBodies } from "./steadyBodies.ts";
 import { validateThermalDesign } from "./validate.ts";
 
-/** What a lesson may let the learner do to its thermal network, in the order of the Studio's list. */
-export const thermalEditOperations = [
-  "material",
-  "mass",
-  "move",
-  "link",
-  "delete",
-  "layers",
-  "thickness",
-  "area",
-  "film",
-  "power",
-  "sensor",
-] as const;
-export type ThermalOperation = (typeof thermalEditOperations)[number];
+type ThermalOperation = ThermalEditorOptions["operations"][number];
 
-/** A lesson's options for the editor; a list that is absent offers nothing. */
-export interface ThermalEditor {
-  operations: ThermalOperation[];
-  materials?: string[];
-  /** kg */
-  masses?: number[];
-  /** mm */
-  thicknesses?: number[];
-  /** m² */
-  areas?: number[];
-  /** W/(m²·K) */
-  films?: number[];
-  /** W */
-  powers?: number[];
-  /** Links that the learner cannot change or remove. */
-  lockedLinks?: string[];
-  maxLinks?: number;
-  /** The most layers in one link. */
-  maxLayers?: number;
-}
-
-/** The units of the numbers in a thermal design by member name. */
-export const thermalFieldUnits = unitTable({
+const fieldUnits = unitTable({
   temperature: "degC",
   initial: "degC",
   threshold: "degC",
@@ -69,14 +34,14 @@ export const thermalFieldUnits = unitTable({
 });
 
 /** How the laboratory handles designs of the kind `thermal`. */
-export const thermalRules: DesignKindRules<ThermalDesign, ThermalEditor> = {
+export const thermalRules: DesignKindRules<ThermalDesign, ThermalEditorOptions> = {
   engine: "vornalis.thermal",
   value: thermalValueUnit,
   patch: ["bodies", "links", "heaters", "sensors"],
   editProblems: thermalEditProblems,
   validate: validateThermalDesign,
   solvable: validateThermalDesign,
-  fieldUnit: key => thermalFieldUnits.get(key) ?? null,
+  fieldUnit: key => fieldUnits.get(key) ?? null,
 };
 
 const totals = unitTable({
@@ -132,7 +97,7 @@ function thermalValueUnit(design: ThermalDesign, key: string): DesignValueInfo |
 function thermalEditProblems(
   lesson: ThermalDesign,
   edited: ThermalDesign,
-  task: ThermalEditor,
+  task: ThermalEditorOptions,
 ): string[] {
   const allowed = new Set(task.operations);
   return [
@@ -173,7 +138,7 @@ function keptElements<T extends { id: string }>(
 function bodyProblems(
   body: ThermalBody,
   kept: ThermalBody,
-  task: ThermalEditor,
+  task: ThermalEditorOptions,
   allowed: Operations,
 ): string[] {
   const subject = `body '${body.id}'`;
@@ -196,7 +161,7 @@ function bodyProblems(
 function linkProblems(
   lesson: ThermalLink[],
   edited: ThermalLink[],
-  task: ThermalEditor,
+  task: ThermalEditorOptions,
   allowed: Operations,
 ): string[] {
   const problems: string[] = [];
@@ -264,7 +229,7 @@ function linkProblems(
 function heaterProblems(
   heater: ThermalHeater,
   kept: ThermalHeater,
-  task: ThermalEditor,
+  task: ThermalEditorOptions,
   allowed: Operations,
 ): string[] {
   const subject = `heater '${heater.id}'`;

@@ -1,10 +1,11 @@
 import { describe, expect, test } from "vitest";
+import type { ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ThermalBody, ThermalDesign, ThermalLink } from "./document.ts";
 import { ThermalEngine } from "./engine.ts";
-import type { ThermalReport } from "./network.ts";
 import { readOverheating } from "./overheating.ts";
-import { type ThermalEditor, thermalRules } from "./rules.ts";
+import type { ThermalReport } from "./readings.ts";
+import { thermalRules } from "./rules.ts";
 
 const water = { id: "water", conductivity: 0.6, density: 1000, specificHeat: 4186 };
 const copper = { id: "copper", conductivity: 400, density: 8960, specificHeat: 385 };
@@ -299,7 +300,7 @@ describe("edits", () => {
     heaters: [{ id: "h", body: "cup", power: 10 }],
     sensors: [{ id: "s", body: "cup" }],
   });
-  const task: ThermalEditor = {
+  const task: ThermalEditorOptions = {
     operations: ["thickness", "film", "delete", "mass", "link"],
     materials: ["wool"],
     thicknesses: [20],

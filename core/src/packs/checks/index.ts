@@ -1,6 +1,8 @@
 import type { LessonPack, PackProblem } from "../pack.ts";
 import { checkCircuitDocument } from "./circuit.ts";
+import { checkCircuitBuilder } from "./circuitBuilder.ts";
 import { checkDesignDocument } from "./design.ts";
+import { checkDesignEditor } from "./designEditor.ts";
 import {
   checkCircuitFormat,
   checkDesignFormat,
@@ -14,7 +16,9 @@ import {
 } from "./experiment.ts";
 import { checkLesson, checkLessonTools } from "./lesson.ts";
 import { checkLogicDocument } from "./logic.ts";
+import { checkLogicBuilder } from "./logicBuilder.ts";
 import { checkMechanismDocument } from "./mechanism.ts";
+import { checkMechanismBuilder } from "./mechanismBuilder.ts";
 import { checkResources } from "./resources.ts";
 import { type PackCheck, PackReview } from "./review.ts";
 import {
@@ -58,6 +62,10 @@ const checks: readonly PackCheck[] = [
   checkExpectedCases,
   checkTextKeys,
   checkLesson,
+  checkDesignEditor,
+  checkCircuitBuilder,
+  checkMechanismBuilder,
+  checkLogicBuilder,
   checkLessonTools,
   checkResources,
 ];

@@ -1,0 +1,212 @@
+import { findCircuitFaults } from "../../packs/checks/circuitFaults.ts";
+import type {
+  CircuitBuilderTask,
+  CircuitDesign,
+  CircuitPaletteItem,
+  CircuitPart,
+} from "../../packs/documents/builderTasks.ts";
+import type { CircuitComponent, CircuitDocument } from "../../packs/documents/circuit.ts";
+import type { LessonPack } from "../../packs/pack.ts";
+import { VornError } from "../../protocol/error.ts";
+import { type BuilderIssue, withoutParameters } from "../common.ts";
+import { circuitPortsByType } from "./parts.ts";
+import { validateCircuitDesign } from "./validate.ts";
+
+/** What became of a learner's design. */
+export interface CircuitCompileResult {
+  /** No issue is an error. */
+  ok: boolean;
+  issues: BuilderIssue[];
+  /** The circuit for the engine, when it is ok. */
+  circuit: CircuitDocument<number> | null;
+  ground: string | null;
+  /** The parts that a wire touches, and the others. */
+  used: string[];
+  unused: string[];
+  /** By node: which nodes conduct to each other. 0 is the ground's island. */
+  island: ReadonlyMap<string, number>;
+  /** Open switches between two islands: nothing determines the voltage across them. */
+  undefinedVoltage: string[];
+}
+
+/**
+ * The resistance in ohm that ties an island behind open switches to the ground. The engine needs
+ * the tie to give the island a potential; no current worth showing flows through it.
+ */
+export const tieResistance = 1e12;
+
+/** The circuit's node for a part's port. */
+export function circuitNodeId(part: string, port: string): string {
+  return `n_${part}_${port}`;
+}
+
+/** Turns a learner's design into a circuit for the engine and says what is wrong with it. */
+export function compileCircuitDesign(
+  design: CircuitDesign,
+  task: CircuitBuilderTask,
+  palette: readonly CircuitPaletteItem[] = task.palette,
+): CircuitCompileResult {
+  const result: CircuitCompileResult = {
+    ok: false,
+    issues: validateCircuitDesign(design, task, palette),
+    circuit: null,
+    ground: null,
+    used: [],
+    unused: [],
+    island: new Map(),
+    undefinedVoltage: [],
+  };
+  const { issues } = result;
+  if (issues.length > 0) return result;
+
+  const wired = new Set(design.wires.flatMap(({ a, b }) => [a.part, b.part]));
+  const parts = design.parts.filter(({ id }) => wired.has(id));
+  result.used = parts.map(({ id }) => id);
+  result.unused = design.parts.filter(({ id }) => !wired.has(id)).map(({ id }) => id);
+  if (result.unused.length > 0) {
+    issues.push({ severity: "info", code: "unused_parts", parts: result.unused });
+  }
+  const battery = parts.find(({ type }) => type === "voltage-source");
+  if (!battery) {
+    issues.push({ severity: "error", code: "no_battery", parts: [] });
+    return result;
+  }
+
+  const ground = circuitNodeId(battery.id, "n");
+  const nodes = parts.flatMap(portNodes);
+  const wires = design.wires.map(({ id, a, b }): CircuitComponent<number> => {
+    const ports = { a: circuitNodeId(a.part, a.port), b: circuitNodeId(b.part, b.port) };
+    return { id, type: "wire", ports };
+  });
+  const wireEnds = wires.map(endNodes);
+
+  const circuits = joinNodes(ground, nodes, [...wireEnds, ...parts.map(portNodes)]);
+  const separate = parts.filter(part => circuits.get(portNodes(part)[0]) !== 0);
+  if (separate.length > 0) {
+    const ids = separate.map(({ id }) => id);
+    issues.push({ severity: "error", code: "separate_circuits", parts: ids });
+    return result;
+  }
+
+  const conducting = parts.filter(({ type, closed }) => type !== "switch" || closed);
+  const island = joinNodes(ground, nodes, [...wireEnds, ...conducting.map(portNodes)]);
+  result.island = island;
+  const floating = parts
+    .filter(part => new Set(portNodes(part).map(node => island.get(node))).size > 1)
+    .map(({ id }) => id);
+  if (floating.length > 0) {
+    issues.push({ severity: "info", code: "floating_parts", parts: floating });
+  }
+
+  const own = new Set([...design.parts, ...design.wires].map(({ id }) => id));
+  const circuit: CircuitDocument<number> = {
+    schemaVersion: "0.1",
+    ground,
+    nodes: nodes.map(id => ({ id })),
+    components: [...parts.map(component), ...wires, ...ties(ground, nodes, island, own)],
+  };
+  const faults = findCircuitFaults(circuit).filter(({ kind }) => kind !== "floating_node");
+  for (const { kind, members } of faults) {
+    issues.push({ severity: "error", code: kind, parts: members.filter(id => own.has(id)) });
+  }
+  if (faults.length > 0) return result;
+  return { ...result, ok: true, circuit, ground, undefinedVoltage: floating };
+}
+
+function portNodes({ id, type }: CircuitPart): [string, string] {
+  const [first, second] = circuitPortsByType[type];
+  return [circuitNodeId(id, first), circuitNodeId(id, second)];
+}
+
+function endNodes({ ports }: CircuitComponent<number>): [string, string] {
+  return "p" in ports ? [ports.p, ports.n] : [ports.a, ports.b];
+}
+
+function component(part: CircuitPart): CircuitComponent<number> {
+  const { id, type, value = Number.NaN, closed } = part;
+  const [first, second] = portNodes(part);
+  switch (type) {
+    case "voltage-source":
+      return { id, type, ports: { p: first, n: second }, voltage: value };
+    case "resistor":
+      return { id, type, ports: { a: first, b: second }, resistance: value };
+    case "switch":
+      return { id, type, ports: { a: first, b: second }, closed: closed ? 1 : 0 };
+  }
+}
+
+/**
+ * Numbers the groups of nodes that the connections hold together: the ground's is 0, the others
+ * follow in the order of their first nodes.
+ */
+function joinNodes(
+  ground: string,
+  nodes: readonly string[],
+  connections: readonly [string, string][],
+): Map<string, number> {
+  const neighbours = new Map<string, string[]>(nodes.map(node => [node, []]));
+  for (const [a, b] of connections) {
+    neighbours.get(a)?.push(b);
+    neighbours.get(b)?.push(a);
+  }
+  const group = new Map<string, number>();
+  let count = 0;
+  for (const first of [ground, ...nodes]) {
+    if (group.has(first)) continue;
+    const reached = new Set([first]);
+    // a set's iteration also visits what is added on the way
+    for (const node of reached) for (const next of neighbours.get(node) ?? []) reached.add(next);
+    for (const node of reached) group.set(node, count);
+    count++;
+  }
+  return group;
+}
+
+/** One resistor to the ground for every island but the ground's. */
+function ties(
+  ground: string,
+  nodes: readonly string[],
+  island: ReadonlyMap<string, number>,
+  taken: ReadonlySet<string>,
+): CircuitComponent<number>[] {
+  const firstNodes = new Map<number, string>();
+  for (const node of nodes) {
+    const k = island.get(node) ?? 0;
+    if (k > 0 && !firstNodes.has(k)) firstNodes.set(k, node);
+  }
+  return Array.from(firstNodes, ([k, node]) => ({
+    // a learner's part may be called tie1; none has an underscore in its id
+    id: taken.has(`tie${k}`) ? `tie_${k}` : `tie${k}`,
+    type: "resistor",
+    ports: { a: node, b: ground },
+    resistance: tieResistance,
+  }));
+}
+
+/**
+ * Equal for designs with the same circuit, however their parts lie on the board; empty when there
+ * is none.
+ */
+export function circuitSignature({ circuit }: Pick<CircuitCompileResult, "circuit">): string {
+  if (!circuit) return "";
+  return JSON.stringify(
+    circuit.components.map(part => {
+      const {
+        voltage = null,
+        resistance = null,
+        closed = null,
+      } = part as Partial<Record<"voltage" | "resistance" | "closed", number>>;
+      return [part.id, part.type, voltage ?? resistance ?? closed, endNodes(part)];
+    }),
+  );
+}
+
+/** The lesson with the learner's circuit in place of its own. */
+export function circuitLabPack(
+  pack: LessonPack,
+  { ok, circuit }: Pick<CircuitCompileResult, "ok" | "circuit">,
+): LessonPack {
+  if (!ok || !circuit) throw new VornError("DESIGN_INVALID", "the design does not compile");
+  const plain = withoutParameters(pack);
+  return { ...plain, circuit, experiment: { ...plain.experiment, measurements: [] } };
+}

@@ -1,0 +1,100 @@
+import type {
+  CircuitBuilderTask,
+  CircuitDesign,
+  CircuitDesignWire,
+  CircuitPaletteItem,
+  CircuitPart,
+  CircuitPortRef,
+} from "../../packs/documents/builderTasks.ts";
+import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
+import { circuitLimits, circuitPortsByType } from "./parts.ts";
+
+/**
+ * Checks a learner's design, which may come from a file and hold anything: the issue of its first
+ * fault, or none.
+ */
+export function validateCircuitDesign(
+  design: CircuitDesign,
+  task: CircuitBuilderTask,
+  palette: readonly CircuitPaletteItem[] = task.palette,
+): BuilderIssue[] {
+  if (design?.version !== 1 || !Array.isArray(design.parts) || !Array.isArray(design.wires)) {
+    return invalidDesign("not a design (version 1)");
+  }
+  const { parts: mostParts, wires } = circuitLimits;
+  const mostWires = Math.min(task.maxWires ?? wires, wires);
+  if (design.parts.length > mostParts) return invalidDesign(`more than ${mostParts} parts`);
+  if (design.wires.length > mostWires) return invalidDesign(`more than ${mostWires} wires`);
+
+  const parts = new Map<string, CircuitPart>();
+  for (const part of design.parts) {
+    const id: unknown = part?.id;
+    if (!isDesignId(id) || parts.has(id)) {
+      return invalidDesign(`bad or duplicate part id ${JSON.stringify(id)}`);
+    }
+    parts.set(id, part);
+    const count = Array.from(parts.values()).filter(({ type }) => type === part.type).length;
+    const fault = partFault(part, count, task, palette);
+    if (fault !== null) return invalidDesign(fault, [id]);
+  }
+
+  const ids = new Set(parts.keys());
+  for (const wire of design.wires) {
+    const id: unknown = wire?.id;
+    if (!isDesignId(id) || ids.has(id)) {
+      return invalidDesign(`bad or duplicate wire id ${JSON.stringify(id)}`);
+    }
+    ids.add(id);
+    const fault = wireFault(wire, parts);
+    if (fault !== null) return invalidDesign(fault, [id]);
+  }
+  return [];
+}
+
+/** What is wrong with a part; `count` is how many of its type there are so far. */
+function partFault(
+  part: CircuitPart,
+  count: number,
+  { board }: CircuitBuilderTask,
+  palette: readonly CircuitPaletteItem[],
+): string | null {
+  const { type, x, y, rot, value, closed } = part;
+  const entry = palette.find(offered => offered.type === type);
+  if (!entry) return `part type '${type}' is not offered by this lesson or engine`;
+  if (count > entry.max) return `at most ${entry.max} part(s) of type ${type}`;
+  // written so that what is no number fails too
+  const inside = x >= 0 && x <= board.width && y >= 0 && y <= board.height;
+  if (!Number.isFinite(x) || !Number.isFinite(y) || !inside) return "part outside the board";
+  if (![0, 90, 180, 270].includes(rot)) return "rotation must be 0, 90, 180 or 270";
+  if (type === "switch") {
+    if (typeof closed !== "boolean" || value !== undefined) {
+      return "a switch has a boolean 'closed' and no value";
+    }
+  } else if (closed !== undefined || !isAllowedValue(value, entry)) {
+    return `value ${value} is not allowed for ${type}`;
+  }
+  const stranger = unknownField(part, ["id", "type", "x", "y", "rot", "value", "closed"]);
+  return stranger === undefined ? null : `unknown field '${stranger}'`;
+}
+
+function isAllowedValue(value: number | undefined, { value: offered }: CircuitPaletteItem) {
+  if (value === undefined || !Number.isFinite(value) || !offered) return false;
+  const { options, min = -Infinity, max = Infinity } = offered;
+  if (options) return options.some(option => option.value === value);
+  return value >= min && value <= max;
+}
+
+function wireFault(
+  wire: CircuitDesignWire,
+  parts: ReadonlyMap<string, CircuitPart>,
+): string | null {
+  const { id, a, b } = wire;
+  const known = (end: CircuitPortRef) => {
+    const part = parts.get(end?.part);
+    return part !== undefined && circuitPortsByType[part.type].includes(end.port);
+  };
+  if (!known(a) || !known(b)) return `wire ${id} ends at an unknown port`;
+  if (a.part === b.part && a.port === b.port) return `wire ${id} connects a port to itself`;
+  const stranger = unknownField(wire, ["id", "a", "b"]);
+  return stranger === undefined ? null : `unknown field '${stranger}'`;
+}

@@ -1,0 +1,84 @@
+import type { LogicTrialStep } from "../../packs/documents/builderTasks.ts";
+import type { LogicDocument } from "../../packs/documents/logic.ts";
+import { VornError } from "../../protocol/error.ts";
+import { logicSignalValue } from "../../run/logicSignals.ts";
+import { RunSession } from "../../run/session.ts";
+import type { BuilderRunContext } from "../common.ts";
+
+/** Why the engine did not take a circuit, or stopped; the code is the engine's own. */
+export interface EngineRefusal {
+  code: string;
+  message: string;
+}
+
+export type EngineAnswer<Result> = { ok: true; result: Result } | ({ ok: false } & EngineRefusal);
+
+/** Loads a circuit into an engine of its own for as long as `use` takes. */
+export function withLogicEngine<Result>(
+  { pack, registry }: BuilderRunContext,
+  logic: LogicDocument<number>,
+  use: (run: RunSession) => Result,
+): EngineAnswer<Result> {
+  const circuitAlone = {
+    ...pack,
+    logic,
+    circuit: null,
+    mechanism: null,
+    design: null,
+    scene: { ...pack.scene, bodies: [] },
+    // the caller decides when the run ends
+    experiment: { ...pack.experiment, parameters: [], measurements: [], stop: [], expected: [] },
+  };
+  const run = new RunSession(circuitAlone, registry, {}, { validateTraffic: false });
+  try {
+    run.start();
+    return { ok: true, result: use(run) };
+  } catch (refusal) {
+    // a pack without an engine for its experiment is no fault of the circuit
+    if (!(refusal instanceof VornError) || refusal.code === "ENGINE_UNDECLARED") throw refusal;
+    const code = refusal.code.replace(/^ENGINE_/, "").toLowerCase();
+    return { ok: false, code, message: refusal.message };
+  } finally {
+    try {
+      run.reset();
+    } catch {
+      // the result stands, whatever the engine says to its end
+    }
+  }
+}
+
+/** The bit of a part or port now, or at the start; NaN when there is no such signal. */
+export function signalNow(run: RunSession, signal: string): number {
+  return logicSignalValue(run.pack.logic, run.logicState(), signal);
+}
+
+/**
+ * Plays one step of a trial, whose inputs change with the first of its ticks. `afterChange` is
+ * called after each tick that changed something and can ask which signals went from 0 to 1 in it.
+ */
+export function playStep(
+  run: RunSession,
+  { set = {}, wait }: Pick<LogicTrialStep, "set" | "wait">,
+  partsOf: (item: string) => readonly string[],
+  afterChange: (rose: (signal: string) => boolean) => void,
+): void {
+  for (const [item, value] of Object.entries(set)) {
+    for (const part of partsOf(item)) run.setInput(part, value);
+  }
+  const { logic } = run.pack;
+  const ticks = Math.max(1, Math.round(wait / run.timeStep));
+  let before = run.logicState();
+  for (let i = 0; i < ticks; i++) {
+    run.step();
+    const now = run.logicState();
+    // the engine answers with the same report as long as nothing changes
+    if (now === before) continue;
+    const earlier = before;
+    afterChange(
+      signal =>
+        logicSignalValue(logic, earlier, signal) === 0 &&
+        logicSignalValue(logic, now, signal) === 1,
+    );
+    before = now;
+  }
+}

@@ -1,0 +1,73 @@
+import type { LogicBuilderTask, LogicDesign } from "../../packs/documents/builderTasks.ts";
+import type { LogicDocument } from "../../packs/documents/logic.ts";
+import type { LogicSignals } from "../../run/logicSignals.ts";
+import type { BuilderIssue, BuilderRunContext } from "../common.ts";
+import { compileLogicDesign, type LogicCompileResult } from "./compile.ts";
+import { type EngineRefusal, withLogicEngine } from "./engineRun.ts";
+import type { LogicOffer } from "./offer.ts";
+
+/** What the engine says to a circuit when it loads it. */
+export type LogicVerdict =
+  | { ok: true; state: LogicSignals | null }
+  /** `loop` has the parts of a combinational loop, if that is the reason. */
+  | ({ ok: false; loop: string[] } & EngineRefusal);
+
+export interface LogicPreview {
+  compiled: LogicCompileResult;
+  /** Null when there was nothing to load. */
+  verdict: LogicVerdict | null;
+  /** The signals before the first tick. */
+  preview: LogicSignals | null;
+  /** The circuit that they belong to: the learner's, or the part of it that works. */
+  previewDoc: LogicDocument<number> | null;
+  /** The compiler's and the engine's. */
+  issues: BuilderIssue[];
+}
+
+/** Shows a learner's circuit at work before any run, as far as it can work. */
+export function previewLogicDesign(
+  context: BuilderRunContext,
+  design: LogicDesign,
+  task: LogicBuilderTask,
+  offer: LogicOffer,
+): LogicPreview {
+  const compiled = compileLogicDesign(design, task, offer);
+  const issues = [...compiled.issues];
+  const previewDoc = compiled.logic ?? compiled.partial;
+  if (!previewDoc) return { compiled, verdict: null, preview: null, previewDoc, issues };
+
+  const verdict = loadOnce(context, previewDoc);
+  if (verdict.ok) return { compiled, verdict, preview: verdict.state, previewDoc, issues };
+  return {
+    compiled: { ...compiled, ok: false, logic: null },
+    verdict,
+    preview: null,
+    previewDoc: null,
+    issues: withRefusal(issues, verdict),
+  };
+}
+
+function loadOnce(context: BuilderRunContext, logic: LogicDocument<number>): LogicVerdict {
+  const answer = withLogicEngine(context, logic, run => run.logicState());
+  if (answer.ok) return { ok: true, state: answer.result };
+  // the engine names the loop's first part again at its end
+  const [, names] = /combinational loop (\w+(?: -> \w+)+)/.exec(answer.message) ?? [];
+  return { ...answer, loop: names?.split(" -> ").slice(0, -1) ?? [] };
+}
+
+function withRefusal(
+  issues: BuilderIssue[],
+  { code, message, loop }: { loop: string[] } & EngineRefusal,
+): BuilderIssue[] {
+  if (code !== "combinational_loop") {
+    const detail = `${code}: ${message}`;
+    return [...issues, { severity: "error", code: "engine_refused", parts: [], detail }];
+  }
+  if (!issues.some(issue => issue.code === code)) {
+    return [...issues, { severity: "error", code, parts: loop }];
+  }
+  // the engine judges last, so its loop is the one to show
+  return issues.map(issue =>
+    issue.code === code && loop.length > 0 ? { ...issue, parts: loop } : issue,
+  );
+}

@@ -1,0 +1,76 @@
+import { logicPorts } from "../../engines/digital-logic/ports.ts";
+import type { LogicComponent, LogicDocument } from "../../packs/documents/logic.ts";
+import { type LogicSignals, logicSignalValue } from "../../run/logicSignals.ts";
+
+/** One part on the way back from an output that is not as it should be. */
+export interface LogicTraceStep {
+  part: string;
+  type: LogicComponent["type"];
+  /** Where the part's value was read. */
+  port: string;
+  value: number;
+  want: number;
+  /** The inputs that explain the value. */
+  ports: string[];
+}
+
+/** Explains why a part of a circuit is not `want`, going back along the signal part by part. */
+export function traceLogicFault(
+  logic: LogicDocument,
+  state: LogicSignals | null,
+  start: string,
+  want = 1,
+  maxSteps = 6,
+): LogicTraceStep[] {
+  const steps: LogicTraceStep[] = [];
+
+  function explain(id: string, wanted: number, reached?: string): void {
+    const component = logic.components.find(candidate => candidate.id === id);
+    if (!component || steps.length >= maxSteps || steps.some(({ part }) => part === id)) return;
+    const { type, inputs } = component;
+    const port = reached ?? (type === "output" ? "a" : type === "dff" ? "q" : "y");
+    const value = logicSignalValue(logic, state, `${id}.${port}`);
+    if (value === wanted) return;
+
+    const all = logicPorts(type, inputs).in;
+    const at = (bit: number) =>
+      all.filter(input => logicSignalValue(logic, state, `${id}.${input}`) === bit);
+    const { ports, next } = causeOf(type, port === "nq" ? 1 - wanted : wanted, all, at);
+    steps.push({ part: id, type, port, value, want: wanted, ports: [...ports] });
+
+    const source = logic.wires.find(({ to }) => to.component === id && to.port === ports[0])?.from;
+    if (source && next !== undefined) explain(source.component, next, source.port);
+  }
+
+  explain(start, want);
+  return steps;
+}
+
+/**
+ * The inputs that keep a part from `want`, and what the first of them should be instead; without
+ * `next` there is nothing to look for behind them. `at` lists the inputs that have a bit.
+ */
+function causeOf(
+  type: LogicComponent["type"],
+  want: number,
+  all: readonly string[],
+  at: (bit: number) => string[],
+): { ports: readonly string[]; next?: number } {
+  switch (type) {
+    case "output":
+      return { ports: all, next: want };
+    case "and":
+      return { ports: want === 1 ? at(0) : all, next: want };
+    case "or":
+      return { ports: want === 1 ? all : at(1), next: want };
+    case "not":
+      return { ports: all, next: 1 - want };
+    case "xor":
+      return { ports: at(1) };
+    case "dff":
+      // with the right bit waiting at d, only the clock's edge is missing
+      return at(want).includes("d") ? { ports: ["clk"] } : { ports: ["d"], next: want };
+    default:
+      return { ports: [] };
+  }
+}

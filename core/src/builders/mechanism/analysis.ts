@@ -1,0 +1,69 @@
+import { refusedAngle } from "../../engines/kinematics/refusals.ts";
+import type { MechanismBuilderTask, MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { BuilderIssue, BuilderRunContext } from "../common.ts";
+import { assembleMechanism, concerned, type MechanismAssembly } from "./assembly.ts";
+import { compileMechanismDesign, type MechanismCompileResult } from "./compile.ts";
+import { type MechanismMetrics, mechanismBuilderMetrics } from "./metrics.ts";
+import { type MechanismMotion, sweepMotion } from "./motion.ts";
+import type { MechanismOffer } from "./offer.ts";
+import { TrialEngine } from "./trialEngine.ts";
+
+/** All that is known of a learner's mechanism, as far as it got. */
+export interface MechanismAnalysis {
+  compiled: MechanismCompileResult;
+  assembly: MechanismAssembly | null;
+  motion: MechanismMotion | null;
+  metrics: MechanismMetrics;
+  issues: BuilderIssue[];
+}
+
+/** Compiles the design, puts it together in the engine and turns its motor once. */
+export function analyseMechanism(
+  context: BuilderRunContext,
+  design: MechanismDesign,
+  task: MechanismBuilderTask,
+  offer: MechanismOffer,
+): MechanismAnalysis {
+  const compiled = compileMechanismDesign(design, task, offer);
+  const issues = [...compiled.issues];
+  let assembly: MechanismAssembly | null = null;
+  let motion: MechanismMotion | null = null;
+  if (compiled.ok) {
+    const trials = new TrialEngine(context, compiled);
+    assembly = assembleMechanism(trials, design, compiled);
+    if (assembly.issue) issues.push(assembly.issue);
+    else {
+      const { fixedTimestep } = context.pack.experiment.determinism;
+      motion = sweepMotion(trials, design, assembly, fixedTimestep);
+      if (assembly.reguessed) issues.push({ severity: "info", code: "reguessed", parts: [] });
+      if (!motion.fullTurn) issues.push(turnIssue(design, compiled, motion));
+    }
+  }
+  const metrics = mechanismBuilderMetrics(design, compiled, assembly, motion);
+  return { compiled, assembly, motion, metrics, issues };
+}
+
+/** Why the motor doesn't go all the way round; a mere remark when it isn't meant to turn. */
+function turnIssue(
+  design: MechanismDesign,
+  compiled: MechanismCompileResult,
+  { range, blocked }: MechanismMotion,
+): BuilderIssue {
+  const { code = "", message = "" } = blocked ?? {};
+  const issue = {
+    severity: design.driver?.speedDegPerSecond === 0 ? ("info" as const) : ("error" as const),
+    ...concerned(design, compiled),
+    detail: message,
+  };
+  if (range) {
+    const [lo, hi] = range;
+    const stuck = code === "singular_configuration";
+    return { ...issue, code: stuck ? "dead_centre_turn" : "no_full_turn", data: { lo, hi } };
+  }
+  const angle = refusedAngle(message);
+  return {
+    ...issue,
+    code: "no_full_turn_engine",
+    ...(angle === undefined ? {} : { data: { angle } }),
+  };
+}

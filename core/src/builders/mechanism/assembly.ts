@@ -1,0 +1,139 @@
+import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import { normalizeDegrees, roundTo } from "../../protocol/math.ts";
+import type { BuilderIssue, BuilderRunContext } from "../common.ts";
+import type { MechanismCompileResult } from "./compile.ts";
+import { guessPoses, type PoseMap } from "./guesses.ts";
+import { type MotionSample, type Refusal, TrialEngine } from "./trialEngine.ts";
+
+/** Where the engine put the parts with the motor at its start angle. */
+export interface MechanismAssembly extends Pick<MotionSample, "bodies" | "joints"> {
+  ok: boolean;
+  /** Why there is no assembly. */
+  issue: BuilderIssue | null;
+  /** The motor's angle in degrees. */
+  startDeg: number;
+  /** The moving parts in the working plane. */
+  poses: PoseMap;
+  /** Whether the parts had to be put together otherwise than they were drawn. */
+  reguessed: boolean;
+}
+
+/** Finds places for the parts at which all joints meet with the motor at its start angle. */
+export function assembleMechanism(
+  trials: TrialEngine,
+  design: MechanismDesign,
+  compiled: MechanismCompileResult,
+): MechanismAssembly {
+  const startDeg = design.driver?.startDeg ?? 0;
+  const drawn: PoseMap = new Map(
+    design.parts
+      .filter(({ type }) => type !== "support")
+      .map(({ id, x, y, angleDeg }) => [id, { x, y, angleDeg }]),
+  );
+  const guesses = (angle: number, trialCount: number) => [
+    drawn,
+    ...guessPoses(design, compiled.used, angle, trialCount),
+  ];
+  const found = (sample: MotionSample, reguessed: boolean): MechanismAssembly => {
+    const { bodies, joints } = sample;
+    const poses = trials.posesOf(sample);
+    return { ok: true, issue: null, startDeg, poses, bodies, joints, reguessed };
+  };
+  const failed = (code: string, detail: string, data?: BuilderIssue["data"]): MechanismAssembly => {
+    const about = concerned(design, compiled);
+    const issue = { severity: "error" as const, code, ...about, ...(data ? { data } : {}), detail };
+    const nothing = { poses: new Map(), bodies: [], joints: {}, reguessed: false };
+    return { ok: false, issue, startDeg, ...nothing };
+  };
+
+  const refusals: Refusal[] = [];
+  for (const guess of guesses(startDeg, 9)) {
+    const attempt = trials.assemble(startDeg, guess);
+    if (attempt.ok) return found(attempt.sample, guess !== drawn);
+    refusals.push(attempt);
+  }
+  // a drawing far from any solution says little; the tries after it may have met the dead centre
+  const stuck = refusals.find(({ code }) => code === "singular_configuration");
+  if (stuck) return failed("dead_centre", stuck.message, { angle: startDeg });
+  const detail = refusals[0]?.message ?? "";
+
+  // assemble it elsewhere and turn the motor back, or on to the start angle of the next turn
+  for (let k = 1; k <= 23; k++) {
+    const angle = startDeg + 15 * k;
+    for (const guess of guesses(angle, 3)) {
+      const attempt = trials.assemble(angle, guess);
+      if (!attempt.ok) continue;
+      const [back, on] = [startDeg, startDeg + 360].map(target => {
+        const { samples, reached } = trials.turn(attempt.sample, target);
+        return { last: samples.at(-1) ?? attempt.sample, reached };
+      }) as [TurnEnd, TurnEnd];
+      if (back.reached || on.reached) return found((back.reached ? back : on).last, true);
+      return failed("cannot_assemble_here", detail, {
+        angle: roundTo(normalizeDegrees((startDeg * Math.PI) / 180), 1),
+        ...reachableRange(back.last.angle, on.last.angle),
+      });
+    }
+  }
+  return failed("cannot_assemble", detail);
+}
+
+interface TurnEnd {
+  last: MotionSample;
+  reached: boolean;
+}
+
+/** The range in whole turns away such that its middle lies above -180 up to 180 degrees. */
+function reachableRange(lowest: number, highest: number): { lo: number; hi: number } {
+  const turns = 360 * Math.ceil(((lowest + highest) / 2 - 180) / 360);
+  return { lo: roundTo(lowest - turns, 1), hi: roundTo(highest - turns, 1) };
+}
+
+/** The moving parts and the motor's joint, which all findings about a motion name. */
+export function concerned(
+  design: MechanismDesign,
+  { used }: Pick<MechanismCompileResult, "used">,
+): Pick<BuilderIssue, "parts" | "joints"> {
+  const moving = design.parts.filter(({ id, type }) => type !== "support" && used.includes(id));
+  return {
+    parts: moving.map(({ id }) => id),
+    joints: design.driver ? [design.driver.joint] : [],
+  };
+}
+
+/**
+ * The assembly with its motor turned to another angle, or as far towards it as the links go, which
+ * is when it is `clamped`.
+ */
+export function reassembleAt(
+  context: BuilderRunContext,
+  compiled: MechanismCompileResult,
+  assembly: MechanismAssembly,
+  angle: number,
+): { assembly: MechanismAssembly; clamped: boolean } {
+  const trials = new TrialEngine(context, compiled);
+  const { startDeg, bodies, joints } = assembly;
+  const start: MotionSample = { angle: startDeg, bodies, joints };
+  const { samples, reached } = trials.turn(start, angle);
+  const last = samples.at(-1) ?? start;
+  const turned = {
+    ...assembly,
+    startDeg: last.angle,
+    poses: trials.posesOf(last),
+    bodies: last.bodies,
+    joints: last.joints,
+    reguessed: false,
+  };
+  return { assembly: turned, clamped: !reached };
+}
+
+/** The design with its parts and its motor where the assembly has them. */
+export function designWithPoses(
+  design: MechanismDesign,
+  { poses, startDeg }: Pick<MechanismAssembly, "poses" | "startDeg">,
+): MechanismDesign {
+  return {
+    ...structuredClone(design),
+    parts: design.parts.map(part => ({ ...part, ...poses.get(part.id) })),
+    driver: design.driver && { ...design.driver, startDeg },
+  };
+}

@@ -1,0 +1,225 @@
+import type { ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
+import {
+  type ConditionBlockKind,
+  conditionBlockKinds,
+  type ProgramAction,
+  type ProgramCondition,
+  type ProgramDesign,
+  programLimits,
+} from "./document.ts";
+import { keptPart, lockedPart, notOffered, tooMany } from "./refusals.ts";
+import { validateProgramDesign } from "./validate.ts";
+
+const fieldUnits = unitTable({ t: "s", after: "s", x: "1", y: "1" });
+const runUnits = unitTable({ transitions: "1", state_index: "1", ticks: "1", time: "s" });
+const inputUnits = unitTable({ input: "1", input_rises: "1" });
+const outputUnits = unitTable({
+  output: "1",
+  output_changes: "1",
+  output_on_time: "s",
+  output_first_on: "s",
+});
+const variableUnits = unitTable({ var: "1" });
+const stateUnits = unitTable({ in_state: "1", entered: "1", time_in: "s", first_entered: "s" });
+const transitionUnits = unitTable({ fired: "1" });
+const monitorUnits = unitTable({ monitor: "s", monitor_first: "s" });
+
+/** How the laboratory handles designs of the kind `program`. */
+export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> = {
+  engine: "vornalis.automation",
+  value: programValueUnit,
+  patch: ["states", "transitions", "initial"],
+  editProblems: programEditProblems,
+  validate: validateProgramDesign,
+  solvable: validateProgramDesign,
+  fieldUnit: key => fieldUnits.get(key) ?? null,
+};
+
+/** The unit of a value that a running program reports; robots report those of their program too. */
+export function programValueUnit(design: ProgramDesign, key: string): DesignValueInfo | null {
+  return findValueUnit(key, runUnits, [
+    { units: inputUnits, applyTo: id => hasId(design.inputs, id) },
+    { units: outputUnits, applyTo: id => hasId(design.outputs, id) },
+    { units: variableUnits, applyTo: id => hasId(design.variables, id) },
+    { units: stateUnits, applyTo: id => hasId(design.states, id) },
+    { units: transitionUnits, applyTo: id => hasId(design.transitions, id) },
+    { units: monitorUnits, applyTo: id => hasId(design.monitors, id) },
+  ]);
+}
+
+/** The kinds of block that a condition is made of, in the order in which they first occur. */
+export function conditionBlocks(condition: ProgramCondition): Set<ConditionBlockKind> {
+  const kinds = new Set<ConditionBlockKind>();
+  const visit = (block: ProgramCondition) => {
+    for (const kind of conditionBlockKinds) if (kind in block) kinds.add(kind);
+    if ("not" in block) visit(block.not);
+    else if ("all" in block) block.all.forEach(visit);
+    else if ("any" in block) block.any.forEach(visit);
+  };
+  visit(condition);
+  return kinds;
+}
+
+/** The sentences on what the task doesn't allow of the way from one valid program to another. */
+export function programEditProblems(
+  lesson: ProgramDesign,
+  edited: ProgramDesign,
+  task: ProgramEditorOptions,
+): string[] {
+  const offer = new ProgramOffer(lesson, task);
+  const states = stateProblems(lesson, edited, task, offer);
+  const transitions = transitionProblems(lesson, edited, task, offer);
+  const problems = [
+    ...frozenMemberProblems(lesson, edited, [
+      "kind",
+      "schemaVersion",
+      "inputs",
+      "outputs",
+      "variables",
+      "monitors",
+      "test",
+    ]),
+    ...states,
+    ...transitions,
+  ];
+  if (edited.initial !== lesson.initial && !offer.allows("initial")) {
+    problems.push("the initial state cannot be changed in this task");
+  }
+  return problems;
+}
+
+/** What the task lets the learner do and use. */
+class ProgramOffer {
+  private readonly operations: ReadonlySet<string>;
+  private readonly blocks: ReadonlySet<string>;
+  private readonly outputs: ReadonlySet<string>;
+  private readonly variables: ReadonlySet<string>;
+
+  constructor(lesson: ProgramDesign, task: ProgramEditorOptions) {
+    const ids = (elements: { id: string }[] = []) => elements.map(({ id }) => id);
+    this.operations = new Set(task.operations);
+    this.blocks = new Set(task.blocks ?? conditionBlockKinds);
+    this.outputs = new Set(task.outputs ?? ids(lesson.outputs));
+    this.variables = new Set(task.variables ?? ids(lesson.variables));
+  }
+
+  allows(operation: ProgramEditorOptions["operations"][number]): boolean {
+    return this.operations.has(operation);
+  }
+
+  actionProblems(where: string, actions: readonly ProgramAction[] = []): string[] {
+    return actions.flatMap(action => {
+      if ("set" in action) {
+        const { set } = action;
+        return this.outputs.has(set) ? [] : [`${where}: ${notOffered("output", set)}`];
+      }
+      const id = "inc" in action ? action.inc : "dec" in action ? action.dec : action.let;
+      return this.variables.has(id) ? [] : [`${where}: ${notOffered("variable", id)}`];
+    });
+  }
+
+  conditionProblems(where: string, condition: ProgramCondition): string[] {
+    return [...conditionBlocks(condition)]
+      .filter(kind => !this.blocks.has(kind))
+      .map(kind => `${where}: ${notOffered("the block", kind)}`);
+  }
+}
+
+function stateProblems(
+  lesson: ProgramDesign,
+  edited: ProgramDesign,
+  task: ProgramEditorOptions,
+  offer: ProgramOffer,
+): string[] {
+  const problems: string[] = [];
+  const [originals, kept] = [byId(lesson.states), byId(edited.states)];
+  for (const original of lesson.states) {
+    const { id } = original;
+    const state = kept.get(id);
+    const fixed = task.fixedStates?.includes(id) ?? false;
+    if (!state) {
+      if (fixed || !offer.allows("delete")) problems.push(keptPart("state", id));
+      continue;
+    }
+    if ((state.x !== original.x || state.y !== original.y) && !offer.allows("move_state")) {
+      problems.push(`state '${id}' cannot be moved`);
+    }
+    if (!sameValue(state.label, original.label) && (fixed || !offer.allows("rename"))) {
+      problems.push(`state '${id}' cannot be renamed`);
+    }
+    if (!sameValue(state.nameKey, original.nameKey)) {
+      problems.push(`state '${id}' keeps its name`);
+    }
+    if (!sameValue(state.entry, original.entry)) {
+      if (fixed || !offer.allows("actions")) problems.push(lockedPart("actions", "state", id));
+      else problems.push(...offer.actionProblems(`state '${id}'`, state.entry));
+    }
+  }
+  for (const { id, nameKey, entry = [] } of edited.states) {
+    if (originals.has(id)) continue;
+    if (!offer.allows("add_state")) problems.push("adding states is not part of this task");
+    if (nameKey !== undefined) {
+      problems.push(`new state '${id}' has a label, not a name from the lesson`);
+    }
+    if (entry.length > 0 && !offer.allows("actions")) {
+      problems.push(`new state '${id}' cannot have actions in this task`);
+    }
+    problems.push(...offer.actionProblems(`state '${id}'`, entry));
+  }
+  if (edited.states.length > (task.maxStates ?? programLimits.states)) {
+    problems.push(tooMany("states"));
+  }
+  return problems;
+}
+
+function transitionProblems(
+  lesson: ProgramDesign,
+  edited: ProgramDesign,
+  task: ProgramEditorOptions,
+  offer: ProgramOffer,
+): string[] {
+  const problems: string[] = [];
+  const [originals, kept] = [byId(lesson.transitions), byId(edited.transitions)];
+  for (const original of lesson.transitions) {
+    const { id } = original;
+    const where = `transition '${id}'`;
+    const transition = kept.get(id);
+    const locked = task.lockedTransitions?.includes(id) ?? false;
+    if (!transition) {
+      if (locked || !offer.allows("delete")) problems.push(keptPart("transition", id));
+      continue;
+    }
+    if (transition.from !== original.from || transition.to !== original.to) {
+      problems.push(`${where} keeps its states`);
+    }
+    if (!sameValue(transition.when, original.when)) {
+      if (locked || !offer.allows("condition")) {
+        problems.push(lockedPart("condition", "transition", id));
+      } else problems.push(...offer.conditionProblems(where, transition.when));
+    }
+    if (!sameValue(transition.do, original.do)) {
+      if (locked || !offer.allows("actions")) {
+        problems.push(lockedPart("actions", "transition", id));
+      } else problems.push(...offer.actionProblems(where, transition.do));
+    }
+  }
+  for (const { id, when, do: actions = [] } of edited.transitions) {
+    if (originals.has(id)) continue;
+    const where = `transition '${id}'`;
+    if (!offer.allows("add_transition")) {
+      problems.push("adding transitions is not part of this task");
+    }
+    problems.push(...offer.conditionProblems(where, when));
+    if (actions.length > 0 && !offer.allows("actions")) {
+      problems.push(`new ${where} cannot have actions in this task`);
+    }
+    problems.push(...offer.actionProblems(where, actions));
+  }
+  if (edited.transitions.length > (task.maxTransitions ?? programLimits.transitions)) {
+    problems.push(tooMany("transitions"));
+  }
+  return problems;
+}

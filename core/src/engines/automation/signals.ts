@@ -1,0 +1,35 @@
+import type { ProgramDesign, ProgramInput, ProgramOutput } from "./document.ts";
+
+/** What a program's blocks may read or change: an input, an output or a variable. */
+export interface ProgramSignal {
+  kind: "input" | "output" | "var";
+  type: "bool" | "event" | "number" | "int";
+  min: number;
+  max: number;
+}
+
+/** The signals by id: the inputs, then the outputs, then the variables. */
+export function programSignals(design: ProgramDesign): Map<string, ProgramSignal> {
+  const signals = new Map<string, ProgramSignal>();
+  const { inputs = [], outputs, variables = [] } = design;
+  const add = (
+    kind: "input" | "output",
+    { id, type, min = 0, max = 1 }: ProgramInput | ProgramOutput,
+  ) => {
+    signals.set(id, type === "number" ? { kind, type, min, max } : { kind, type, min: 0, max: 1 });
+  };
+  for (const input of inputs) add("input", input);
+  for (const output of outputs) add("output", output);
+  for (const { id, min, max } of variables) signals.set(id, { kind: "var", type: "int", min, max });
+  return signals;
+}
+
+/** Whether a signal can have this value: only numbers may be broken. */
+export function signalTakes({ type, min, max }: ProgramSignal, value: number): boolean {
+  return value >= min && value <= max && (type === "number" || Number.isInteger(value));
+}
+
+/** What a signal takes, as refusals write it. */
+export function signalRange({ type, min, max }: ProgramSignal): string {
+  return type === "bool" ? "0 or 1" : `${min}..${max}`;
+}

@@ -1,0 +1,273 @@
+import { inRange, requireAtMost, requireList, takeId, type ValueRange } from "../designChecks.ts";
+import { refuseDesign } from "../designEngine.ts";
+import {
+  type ProgramAction,
+  type ProgramCondition,
+  type ProgramDesign,
+  type ProgramInput,
+  type ProgramOperand,
+  type ProgramOutput,
+  programLimits,
+} from "./document.ts";
+import { missingInitialState, takesRange } from "./refusals.ts";
+import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
+
+type Signals = ReadonlyMap<string, ProgramSignal>;
+
+const numberRange: ValueRange = [-programLimits.intRange, programLimits.intRange];
+const drawingRange: ValueRange = [-1000, 1000];
+const timeRange: ValueRange = [0, programLimits.duration];
+const comparisons: readonly unknown[] = ["lt", "le", "gt", "ge", "eq", "ne"];
+
+/** Throws the engine's refusal of the first fault in a program without parameter references. */
+export function validateProgramDesign(design: ProgramDesign): void {
+  if (typeof design !== "object" || design?.kind !== "program") {
+    refuseDesign("the design is not a program", "kind");
+  }
+  const { inputs = [], outputs, variables = [], states, transitions, monitors = [] } = design;
+  const lists = { inputs, outputs, variables, states, transitions, monitors };
+  for (const [name, list] of Object.entries(lists)) {
+    requireList(list, name);
+    requireAtMost(programLimits[name as keyof typeof lists], list.length, name);
+  }
+  checkSignals(inputs, outputs, variables);
+
+  const signals = programSignals(design);
+  const stateIds = new Set<string>();
+  const stateNames = new Set(signals.keys());
+  states.forEach((state, i) => {
+    const place = `states/${i}`;
+    takeId(stateNames, state, "state ids must be unique names", place);
+    const { id, x, y, label, entry = [] } = state;
+    stateIds.add(id);
+    if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
+      refuseDesign("a state needs its place (x, y)", place);
+    }
+    if (label !== undefined && (typeof label !== "string" || !/^[^<>]{0,24}$/u.test(label))) {
+      refuseDesign("a label is plain text of at most 24 characters", `${place}/label`);
+    }
+    checkActions(entry, signals, `${place}/entry`);
+  });
+  if (states.length === 0) refuseDesign("a program needs at least one state", "states");
+  if (!stateIds.has(design.initial)) refuseDesign(missingInitialState(design.initial), "initial");
+
+  const transitionIds = new Set<string>();
+  transitions.forEach((transition, i) => {
+    const place = `transitions/${i}`;
+    takeId(transitionIds, transition, "transition ids must be unique names", place);
+    const { id, from, to, when, do: actions = [] } = transition;
+    if (!stateIds.has(from) || !stateIds.has(to)) {
+      refuseDesign(`transition '${id}' must join existing states`, place);
+    }
+    checkCondition(when, signals, `${place}/when`);
+    checkActions(actions, signals, `${place}/do`);
+  });
+
+  const monitorNames = new Set([...stateIds, ...transitionIds]);
+  monitors.forEach((monitor, i) => {
+    const place = `monitors/${i}`;
+    takeId(monitorNames, monitor, "monitor ids must be unique names", place);
+    checkCondition(monitor.when, signals, `${place}/when`, false);
+  });
+  checkTest(design, signals);
+}
+
+function checkSignals(
+  inputs: ProgramInput[],
+  outputs: ProgramOutput[],
+  variables: NonNullable<ProgramDesign["variables"]>,
+): void {
+  const taken = new Set<string>();
+  const idRefusal = "ids must be unique names (a-z, 0-9, _)";
+  const checkBounds = (signal: ProgramInput | ProgramOutput, noun: string, place: string) => {
+    const { type, min, max, initial } = signal;
+    const numeric = type === "number";
+    if (numeric && !(inRange(min, numberRange) && inRange(max, numberRange) && min < max)) {
+      refuseDesign(`a number ${noun} needs min < max`, place);
+    }
+    const fits = numeric ? inRange(initial, [min!, max!]) : initial === 0 || initial === 1;
+    if (initial !== undefined && !fits) {
+      refuseDesign("initial value out of range", `${place}/initial`);
+    }
+  };
+
+  inputs.forEach((input, i) => {
+    const place = `inputs/${i}`;
+    takeId(taken, input, idRefusal, place);
+    if (!["bool", "event", "number"].includes(input.type)) {
+      refuseDesign("an input is bool, event or number", `${place}/type`);
+    }
+    checkBounds(input, "input", place);
+  });
+  outputs.forEach((output, i) => {
+    const place = `outputs/${i}`;
+    takeId(taken, output, idRefusal, place);
+    if (!["bool", "number"].includes(output.type)) {
+      refuseDesign("an output is bool or number", `${place}/type`);
+    }
+    checkBounds(output, "output", place);
+  });
+  variables.forEach((variable, i) => {
+    const place = `variables/${i}`;
+    takeId(taken, variable, idRefusal, place);
+    const { min, max, initial } = variable;
+    const whole = [min, max, initial].every(
+      bound => Number.isInteger(bound) && inRange(bound, numberRange),
+    );
+    if (!whole || min >= max || initial < min || initial > max) {
+      refuseDesign("a variable needs integer min < max and an initial value between them", place);
+    }
+  });
+}
+
+function checkOperand(operand: ProgramOperand, signals: Signals, place: string): void {
+  if (Number.isFinite(operand)) {
+    if (!inRange(operand, numberRange)) refuseDesign("a number is too large", place);
+    return;
+  }
+  const members = Object.entries(operand ?? {});
+  const [kind, id] = members[0] ?? [];
+  if (members.length !== 1 || signals.get(id)?.kind !== kind) {
+    refuseDesign("a value is a number, {input}, {output} or {var} of an existing signal", place);
+  }
+}
+
+/** Checks a condition at a place of the design; only transitions may wait with `after`. */
+function checkCondition(
+  condition: ProgramCondition,
+  signals: Signals,
+  place: string,
+  allowAfter = true,
+): void {
+  let blocks = 0;
+  const visit = (block: ProgramCondition, at: string, depth: number): void => {
+    blocks++;
+    requireAtMostBlocks(blocks, place);
+    if (depth > programLimits.depth) {
+      refuseDesign(`conditions nest at most ${programLimits.depth} deep`, at, "limit_exceeded");
+    }
+    if (typeof block !== "object" || block === null) refuseDesign("unknown condition block", at);
+    const members = Object.keys(block).length;
+    const inputType = (id: string) => {
+      const signal = signals.get(id);
+      return signal?.kind === "input" ? signal.type : undefined;
+    };
+
+    if ("cmp" in block && "a" in block && "b" in block && members === 3) {
+      if (!comparisons.includes(block.cmp)) refuseDesign("'cmp' is lt, le, gt, ge, eq or ne", at);
+      checkOperand(block.a, signals, `${at}/a`);
+      checkOperand(block.b, signals, `${at}/b`);
+    } else if (members !== 1) {
+      refuseDesign("unknown condition block", at);
+    } else if ("input" in block) {
+      if (!["bool", "event"].includes(inputType(block.input) ?? "")) {
+        refuseDesign("'input' needs a bool or event input", at);
+      }
+    } else if ("rose" in block) {
+      if (inputType(block.rose) !== "bool") refuseDesign("'rose' needs a bool input", at);
+    } else if ("fell" in block) {
+      if (inputType(block.fell) !== "bool") refuseDesign("'fell' needs a bool input", at);
+    } else if ("after" in block) {
+      if (!allowAfter) {
+        refuseDesign("'after' belongs to transitions (it counts time in the state)", at);
+      }
+      if (!inRange(block.after, timeRange)) {
+        refuseDesign(`'after' needs seconds between 0 and ${programLimits.duration}`, at);
+      }
+    } else if ("not" in block) {
+      visit(block.not, `${at}/not`, depth + 1);
+    } else if ("all" in block || "any" in block) {
+      const [name, list] = "all" in block ? (["all", block.all] as const) : ["any", block.any];
+      if (!Array.isArray(list) || list.length < 1 || list.length > 8) {
+        refuseDesign(`'${name}' needs 1 to 8 conditions`, at);
+      }
+      list.forEach((inner, i) => {
+        visit(inner, `${at}/${name}/${i}`, depth + 1);
+      });
+    } else {
+      refuseDesign("unknown condition block", at);
+    }
+  };
+  visit(condition, place, 1);
+}
+
+function requireAtMostBlocks(count: number, place: string): void {
+  const { conditionNodes } = programLimits;
+  if (count > conditionNodes) {
+    refuseDesign(`a condition has more than ${conditionNodes} blocks`, place, "limit_exceeded");
+  }
+}
+
+function checkActions(actions: ProgramAction[], signals: Signals, place: string): void {
+  if (!Array.isArray(actions) || actions.length > programLimits.actions) {
+    const code = Array.isArray(actions) ? "limit_exceeded" : "invalid_design";
+    refuseDesign(`at most ${programLimits.actions} actions`, place, code);
+  }
+  actions.forEach((action, i) => {
+    checkAction(action, signals, `${place}/${i}`);
+  });
+}
+
+function checkAction(action: ProgramAction, signals: Signals, place: string): void {
+  const unknown = "an action is set/to, inc, dec or let/to";
+  if (typeof action !== "object" || action === null) refuseDesign(unknown, place);
+  const members = Object.keys(action).length;
+  const find = (id: string, kind: ProgramSignal["kind"], refusal: string) => {
+    const signal = signals.get(id);
+    return signal?.kind === kind ? signal : refuseDesign(refusal, place);
+  };
+
+  if ("set" in action && "to" in action && members === 2) {
+    const { set, to } = action;
+    const output = find(set, "output", "'set' names an output");
+    checkOperand(to, signals, `${place}/to`);
+    if (typeof to === "number" && !signalTakes(output, to)) {
+      refuseDesign(takesRange(set, signalRange(output)), place);
+    }
+  } else if ("let" in action && "to" in action && members === 2) {
+    const { let: id, to } = action;
+    const variable = find(id, "var", "'let' names a variable");
+    checkOperand(to, signals, `${place}/to`);
+    if (typeof to === "number" && !signalTakes(variable, to)) {
+      refuseDesign(takesRange(id, `integers ${signalRange(variable)}`), place);
+    }
+  } else if (("inc" in action || "dec" in action) && members === ("by" in action ? 2 : 1)) {
+    find("inc" in action ? action.inc : action.dec, "var", "'inc'/'dec' name a variable");
+    const { by = 1 } = action;
+    if (!Number.isInteger(by) || !inRange(by, [1, programLimits.intRange])) {
+      refuseDesign("'by' is a positive integer", place);
+    }
+  } else {
+    refuseDesign(unknown, place);
+  }
+}
+
+function checkTest({ test }: ProgramDesign, signals: Signals): void {
+  const changes = test?.changes ?? [];
+  if (!Array.isArray(changes) || changes.length > programLimits.events) {
+    const refusal = `at most ${programLimits.events} test changes`;
+    refuseDesign(refusal, "test/changes", "limit_exceeded");
+  }
+  changes.forEach((change, i) => {
+    const place = `test/changes/${i}`;
+    const { t, input, value } = change ?? {};
+    const signal = signals.get(input);
+    if (signal?.kind !== "input") {
+      refuseDesign(`test change names '${input}', which is not an input`, place);
+    }
+    if (!inRange(t, timeRange)) {
+      const refusal = `a test change happens between 0 and ${programLimits.duration} s`;
+      refuseDesign(refusal, `${place}/t`);
+    }
+    if (signal.type === "event") {
+      if (t === 0 || value !== undefined) {
+        refuseDesign("an event happens at a time > 0 (no value)", place);
+      }
+    } else if (typeof value !== "number" || !signalTakes(signal, value)) {
+      refuseDesign(`value of '${input}' out of range`, `${place}/value`);
+    }
+    if (i > 0 && t < changes[i - 1]!.t) {
+      refuseDesign("test changes are in time order", `${place}/t`);
+    }
+  });
+}

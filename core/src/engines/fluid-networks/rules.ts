@@ -1,0 +1,290 @@
+import type { FluidEditorOptions } from "../../packs/documents/designEditor.ts";
+import { VornError } from "../../protocol/error.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
+import {
+  type FluidDesign,
+  type FluidNode,
+  type FluidPipe,
+  type FluidTank,
+  fluidLimits,
+  valveOpenings,
+} from "./document.ts";
+import { fluidModelIssues } from "./modelIssues.ts";
+import { pipeLengthBetween } from "./pipeLength.ts";
+import { solvePipeNetwork } from "./solution.ts";
+import { validateFluidDesign } from "./validate.ts";
+
+const totals = unitTable({
+  total_outflow: "mL/s",
+  total_supply: "mL/s",
+  mass_balance_error: "mL/s",
+  max_reynolds: "1",
+  turbulent_pipes: "1",
+  backflow_outlets: "1",
+  vacuum_nodes: "1",
+  floating_nodes: "1",
+  model_issues: "1",
+  max_pressure: "kPa",
+  min_pressure: "kPa",
+  pipe_volume: "mL",
+  pump_power: "W",
+});
+const pipeUnits = unitTable({
+  flow: "mL/s",
+  velocity: "m/s",
+  reynolds: "1",
+  friction_loss: "kPa",
+  resistance: "kPa*s/mL",
+});
+const valveUnits = unitTable({ valve_resistance: "kPa*s/mL", valve_reynolds: "1" });
+const pumpUnits = unitTable({ pump_power: "W" });
+const nodeUnits = unitTable({ head: "m", pressure: "kPa" });
+const outletUnits = unitTable({ outflow: "mL/s" });
+const tankUnits = unitTable({ tank_flow: "mL/s" });
+const fieldUnits = unitTable({
+  x: "m",
+  y: "m",
+  z: "m",
+  level: "m",
+  length: "m",
+  diameter: "mm",
+  density: "kg/m^3",
+  viscosity: "mPa*s",
+  pressure: "kPa",
+  opening: "1",
+  gravity: "m/s^2",
+});
+
+/** How the laboratory handles designs of the kind `fluid`. */
+export const fluidRules: DesignKindRules<FluidDesign, FluidEditorOptions> = {
+  engine: "vornalis.fluid-networks",
+  value: fluidValueUnit,
+  patch: ["nodes", "pipes", "tanks", "outlets", "fluid"],
+  editProblems: fluidEditProblems,
+  validate: validateFluidDesign,
+  solvable(design) {
+    const [issue] = fluidModelIssues(solvePipeNetwork(design).values);
+    if (issue !== undefined) {
+      throw new VornError("DESIGN_INVALID", `the network leaves the engine's model: ${issue}`);
+    }
+  },
+  fieldUnit: key => fieldUnits.get(key) ?? null,
+  regime: fluidModelIssues,
+};
+
+function fluidValueUnit(design: FluidDesign, key: string): DesignValueInfo | null {
+  const { nodes, pipes, tanks, outlets } = design;
+  const hasFitted = (id: string, fitting: "valve" | "pump") =>
+    pipes.some(pipe => pipe.id === id && pipe[fitting] !== undefined);
+  return findValueUnit(key, totals, [
+    { units: pipeUnits, applyTo: id => hasId(pipes, id) },
+    { units: valveUnits, applyTo: id => hasFitted(id, "valve") },
+    { units: pumpUnits, applyTo: id => hasFitted(id, "pump") },
+    { units: nodeUnits, applyTo: id => hasId(nodes, id) },
+    { units: outletUnits, applyTo: id => hasId(outlets, id) },
+    { units: tankUnits, applyTo: id => hasId(tanks, id) },
+  ]);
+}
+
+function fluidEditProblems(
+  lesson: FluidDesign,
+  edited: FluidDesign,
+  task: FluidEditorOptions,
+): string[] {
+  const allowed = new Set(task.operations);
+  const problems = frozenMemberProblems(lesson, edited, [
+    "kind",
+    "schemaVersion",
+    "outlets",
+    "gravity",
+  ]);
+  const fluidOffered =
+    allowed.has("fluid") && task.fluids?.some(fluid => sameValue(fluid, edited.fluid));
+  if (!sameValue(lesson.fluid, edited.fluid) && !fluidOffered) {
+    problems.push("this fluid is not offered");
+  }
+  return [
+    ...problems,
+    ...nodeProblems(lesson.nodes, edited.nodes, task, allowed),
+    ...pipeProblems(lesson.pipes, edited, task, allowed),
+    ...tankProblems(lesson.tanks ?? [], edited.tanks ?? [], task, allowed),
+  ];
+}
+
+type Operations = ReadonlySet<FluidEditorOptions["operations"][number]>;
+
+function nodeProblems(
+  lesson: FluidNode[],
+  edited: FluidNode[],
+  task: FluidEditorOptions,
+  allowed: Operations,
+): string[] {
+  const problems: string[] = [];
+  const [originals, kept] = [byId(lesson), byId(edited)];
+  for (const node of lesson) {
+    const subject = `node '${node.id}'`;
+    const now = kept.get(node.id);
+    if (!now) {
+      problems.push(`${subject} cannot be removed`);
+      continue;
+    }
+    if (now.x !== node.x || now.y !== node.y) problems.push(`${subject} cannot be moved`);
+    const heightAllowed =
+      allowed.has("elevation") &&
+      !task.fixedNodes?.includes(node.id) &&
+      offers(task.elevations, now.z);
+    if (now.z !== node.z && !heightAllowed) problems.push(`${subject}: this height is not offered`);
+    if (now.nameKey !== node.nameKey) problems.push(`${subject}: its name cannot be changed`);
+  }
+  const heights = [...lesson.map(({ z }) => z), ...(task.elevations ?? [])];
+  for (const { id, z, nameKey } of edited) {
+    if (originals.has(id)) continue;
+    if (!allowed.has("pipe") || !offers(heights, z) || nameKey !== undefined) {
+      problems.push(`node '${id}' cannot be added in this task`);
+    }
+  }
+  return problems;
+}
+
+function pipeProblems(
+  lesson: FluidPipe[],
+  edited: FluidDesign,
+  task: FluidEditorOptions,
+  allowed: Operations,
+): string[] {
+  const problems: string[] = [];
+  const [originals, kept, nodes] = [byId(lesson), byId(edited.pipes), byId(edited.nodes)];
+  for (const pipe of lesson) {
+    const subject = `pipe '${pipe.id}'`;
+    const locked = task.lockedPipes?.includes(pipe.id) ?? false;
+    const now = kept.get(pipe.id);
+    if (!now) {
+      if (!allowed.has("delete") || locked) problems.push(`${subject} cannot be removed`);
+      continue;
+    }
+    const sameEnds = now.a === pipe.a && now.b === pipe.b;
+    if (!sameEnds && !(now.a === pipe.b && now.b === pipe.a)) {
+      problems.push(`${subject} keeps its two ends`);
+    } else if (!sameEnds && !(allowed.has("pump") && now.pump)) {
+      problems.push(`${subject} can only be turned round to turn its pump`);
+    }
+    const offered = { diameter: task.diameters, length: task.lengths };
+    for (const size of ["diameter", "length"] as const) {
+      const sizeAllowed = allowed.has(size) && !locked && offers(offered[size], now[size]);
+      if (now[size] !== pipe[size] && !sizeAllowed) {
+        problems.push(`${subject}: this ${size} is not offered`);
+      }
+    }
+    if (now.nameKey !== pipe.nameKey) problems.push(`${subject}: its name cannot be changed`);
+    if (locked && !(sameValue(now.valve, pipe.valve) && sameValue(now.pump, pipe.pump))) {
+      problems.push(`${subject} is part of the task and stays as it is`);
+    }
+    problems.push(...fittingProblems(now, pipe, task, allowed));
+  }
+
+  for (const pipe of edited.pipes) {
+    if (originals.has(pipe.id)) continue;
+    if (!allowed.has("pipe")) {
+      problems.push("adding pipes is not part of this task");
+      continue;
+    }
+    const subject = `pipe '${pipe.id}'`;
+    if (!offers(task.diameters, pipe.diameter)) {
+      problems.push(`${subject} has a diameter the task does not offer`);
+    }
+    const [a, b] = [nodes.get(pipe.a), nodes.get(pipe.b)];
+    const lengthOffered = task.lengths
+      ? offers(task.lengths, pipe.length)
+      : a && b && Math.abs(pipe.length - pipeLengthBetween(a, b)) <= 1e-9;
+    if (!lengthOffered) problems.push(`${subject} has a length the task does not offer`);
+    if (pipe.nameKey !== undefined) {
+      problems.push(`${subject}: a new pipe has no name of the lesson`);
+    }
+    if (pipe.valve?.diameter !== undefined) {
+      problems.push(`${subject}: a new valve has the pipe's own passage`);
+    }
+    problems.push(...fittingProblems(pipe, undefined, task, allowed));
+  }
+  if (edited.pipes.length > (task.maxPipes ?? fluidLimits.pipes)) {
+    problems.push("more pipes than the task allows");
+  }
+  return problems;
+}
+
+/** Compares a pipe's valve and pump with the lesson's; a new pipe has no original. */
+function fittingProblems(
+  { id, valve, pump }: FluidPipe,
+  original: FluidPipe | undefined,
+  task: FluidEditorOptions,
+  allowed: Operations,
+): string[] {
+  const subject = `pipe '${id}'`;
+  const problems: string[] = [];
+  if (!sameValue(valve, original?.valve)) {
+    if (!allowed.has("valve")) {
+      problems.push(`${subject}: its valve cannot be changed in this task`);
+    } else if (valve) {
+      if (!offers(task.openings ?? valveOpenings, valve.opening)) {
+        problems.push(`${subject}: this valve opening is not offered`);
+      }
+      if (valve.diameter !== original?.valve?.diameter) {
+        problems.push(`${subject}: the valve's passage cannot be changed in the editor`);
+      }
+    }
+  }
+  if (!sameValue(pump, original?.pump)) {
+    if (!allowed.has("pump")) {
+      problems.push(`${subject}: its pump cannot be changed in this task`);
+    } else if (pump && !offers(task.pressures, pump.pressure)) {
+      problems.push(`${subject}: this pump pressure is not offered`);
+    }
+  }
+  return problems;
+}
+
+function tankProblems(
+  lesson: FluidTank[],
+  edited: FluidTank[],
+  task: FluidEditorOptions,
+  allowed: Operations,
+): string[] {
+  const problems: string[] = [];
+  const [originals, kept] = [byId(lesson), byId(edited)];
+  const mayTank = allowed.has("tank");
+  for (const tank of lesson) {
+    const subject = `tank '${tank.id}'`;
+    const now = kept.get(tank.id);
+    if (!now) {
+      if (!mayTank) problems.push(`${subject} cannot be removed in this task`);
+      continue;
+    }
+    if (now.node !== tank.node || now.nameKey !== tank.nameKey) {
+      problems.push(`${subject} stays where it is`);
+    }
+    if (now.level !== tank.level && !(mayTank && offers(task.levels, now.level))) {
+      problems.push(`${subject}: this water level is not offered`);
+    }
+  }
+  for (const { id, node, level, nameKey } of edited) {
+    if (originals.has(id)) continue;
+    if (!mayTank) {
+      problems.push("placing a tank is not part of this task");
+      continue;
+    }
+    if (!offers(task.levels, level)) {
+      problems.push(`tank '${id}' has a water level the task does not offer`);
+    }
+    if (task.fixedNodes?.includes(node)) {
+      problems.push(`node '${node}' cannot get a tank in this task`);
+    }
+    if (nameKey !== undefined) {
+      problems.push(`tank '${id}': a new tank has no name of the lesson`);
+    }
+  }
+  if (edited.length > (task.maxTanks ?? fluidLimits.tanks)) {
+    problems.push("more tanks than the task allows");
+  }
+  return problems;
+}

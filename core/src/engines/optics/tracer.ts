@@ -1,0 +1,319 @@
+import { roundTo } from "../../protocol/math.ts";
+import {
+  type OpticsDesign,
+  type OpticsLens,
+  type OpticsSegment,
+  type OpticsSource,
+  opticsLimits,
+} from "./document.ts";
+import {
+  along,
+  degreesPerRadian,
+  directionOf,
+  dot,
+  mediumCorners,
+  outline,
+  type Point,
+  pointInPolygon,
+  segmentEnds,
+} from "./geometry.ts";
+import { rayCount } from "./validate.ts";
+
+/** A ray's way over the bench and what ended it; "limit" when nothing did. */
+export interface TracedRay {
+  source: string;
+  points: Point[];
+  end: "lost" | "block" | "screen" | "limit";
+  /** The block or screen that ended it. */
+  target?: string;
+}
+
+/** The first ray's meeting with an element: the place, the normal towards the ray, both angles. */
+export interface OpticsMark {
+  x: number;
+  y: number;
+  nx: number;
+  ny: number;
+  /** Degrees from the normal. */
+  incidence: number;
+  /** The angle of reflection or refraction, or by how much a lens turned the ray. */
+  outgoing: number;
+}
+
+export interface ScreenHit {
+  /** Centimetres from the screen's centre towards its second end. */
+  position: number;
+  /** Degrees from the normal. */
+  incidence: number;
+}
+
+/** All that the rays of a bench did. */
+export interface BenchTrace {
+  rays: TracedRay[];
+  /** By element, in the order in which rays met them. */
+  marks: Map<string, OpticsMark>;
+  /** How often rays met each mirror, lens and medium. */
+  events: Map<string, number>;
+  totalReflections: Map<string, number>;
+  /** By screen, in the order of the design. */
+  hits: Map<string, ScreenHit[]>;
+}
+
+/** A straight piece of something that a ray can meet. */
+type Surface = { ends: readonly [Point, Point] } & (
+  | { kind: "mirror" | "block" | "screen"; element: OpticsSegment }
+  | { kind: "lens"; element: OpticsLens }
+  | { kind: "medium"; element: { id: string } }
+  | { kind: "border" }
+);
+
+interface Medium {
+  id: string;
+  corners: Point[];
+  n: number;
+}
+
+const nearest = 1e-9; // cm; a ray doesn't meet what it stands on
+const nearestAgain = 1e-6; // cm; nor what it has just left, whose distance is rounded
+const tie = 1e-12; // cm; of surfaces as near as that the earlier one counts
+const beyond = 1e-7; // cm past an edge, where its other side's material is read
+const parallel = 1e-12;
+
+/** Traces every ray of a validated bench. */
+export function traceBench(design: OpticsDesign): BenchTrace {
+  const { bench, materials = [], media = [], screens = [] } = design;
+  const indices = new Map(materials.map(({ id, n }) => [id, n]));
+  const regions = media.map(medium => ({
+    id: medium.id,
+    corners: mediumCorners(medium),
+    n: indices.get(medium.material)!,
+  }));
+  const tracer = new Tracer(surfacesOf(design, regions), regions, bench.n ?? 1);
+  for (const { id } of screens) tracer.hits.set(id, []);
+  for (const source of design.sources) {
+    for (const [start, heading] of starts(source)) tracer.trace(source.id, start, heading);
+  }
+  return tracer;
+}
+
+class Tracer implements BenchTrace {
+  readonly rays: TracedRay[] = [];
+  readonly marks = new Map<string, OpticsMark>();
+  readonly events = new Map<string, number>();
+  readonly totalReflections = new Map<string, number>();
+  readonly hits = new Map<string, ScreenHit[]>();
+
+  private readonly surfaces: readonly Surface[];
+  private readonly media: readonly Medium[];
+  private readonly benchIndex: number;
+
+  constructor(surfaces: readonly Surface[], media: readonly Medium[], benchIndex: number) {
+    this.surfaces = surfaces;
+    this.media = media;
+    this.benchIndex = benchIndex;
+  }
+
+  trace(source: string, start: Point, direction: Point): void {
+    const ray: TracedRay = { source, points: [rounded(start)], end: "limit" };
+    this.rays.push(ray);
+    let at = start;
+    let heading = direction;
+    let index = this.indexAt(start);
+    let last: Surface | undefined;
+    for (let event = 0; event < opticsLimits.events; event++) {
+      const found = this.nextSurface(at, heading, last);
+      if (!found) {
+        ray.end = "lost";
+        return;
+      }
+      const { surface, distance } = found;
+      at = along(at, heading, distance);
+      ray.points.push(rounded(at));
+      last = surface;
+
+      const normal = normalTowards(surface, heading);
+      const cosine = -dot(heading, normal);
+      const incidence = degreesBetween(heading, opposite(normal));
+      switch (surface.kind) {
+        case "border":
+          ray.end = "lost";
+          return;
+        case "block":
+          ray.end = "block";
+          ray.target = surface.element.id;
+          return;
+        case "screen": {
+          const { id, x, y, angle } = surface.element;
+          const position = dot([at[0] - x, at[1] - y], directionOf(angle));
+          this.hits.get(id)!.push({ position, incidence });
+          this.mark(id, at, normal, incidence, incidence);
+          ray.end = "screen";
+          ray.target = id;
+          return;
+        }
+        case "mirror":
+          heading = reflected(heading, normal, cosine);
+          this.note(surface.element.id, at, normal, incidence, incidence);
+          break;
+        case "lens": {
+          const turned = throughLens(surface.element, at, heading);
+          this.note(surface.element.id, at, normal, incidence, degreesBetween(heading, turned));
+          heading = turned;
+          break;
+        }
+        case "medium": {
+          const { id } = surface.element;
+          const nextIndex = this.indexAt(along(at, heading, beyond));
+          const ratio = index / nextIndex;
+          const squaredCosine = 1 - ratio * ratio * (1 - cosine * cosine);
+          if (squaredCosine < 0) {
+            heading = reflected(heading, normal, cosine);
+            count(this.totalReflections, id);
+            this.note(id, at, normal, incidence, incidence);
+            break;
+          }
+          const refractedCosine = Math.sqrt(squaredCosine);
+          const [dx, dy] = heading;
+          const bend = ratio * cosine - refractedCosine;
+          heading = unit([ratio * dx + bend * normal[0], ratio * dy + bend * normal[1]]);
+          this.note(id, at, normal, incidence, degreesBetween(heading, opposite(normal)));
+          index = nextIndex;
+        }
+      }
+    }
+  }
+
+  /** The refractive index at a place. */
+  private indexAt(place: Point): number {
+    return this.media.find(({ corners }) => pointInPolygon(place, corners))?.n ?? this.benchIndex;
+  }
+
+  private nextSurface([px, py]: Point, [dx, dy]: Point, last: Surface | undefined) {
+    let distance = Number.POSITIVE_INFINITY;
+    let met: Surface | undefined;
+    for (const surface of this.surfaces) {
+      const [[ax, ay], [bx, by]] = surface.ends;
+      const [ex, ey] = [bx - ax, by - ay];
+      const determinant = dx * ey - dy * ex;
+      if (Math.abs(determinant) < parallel) continue;
+      const [wx, wy] = [ax - px, ay - py];
+      const reach = (wx * ey - wy * ex) / determinant;
+      if (reach <= nearest || reach >= distance - tie) continue;
+      if (surface === last && reach < nearestAgain) continue;
+      // the share of the way from one end to the other; rays don't slip through between two pieces
+      const share = (wx * dy - wy * dx) / determinant;
+      if (share < -1e-12 || share > 1 + 1e-12) continue;
+      distance = reach;
+      met = surface;
+    }
+    return met && { surface: met, distance };
+  }
+
+  private note(id: string, at: Point, normal: Point, incidence: number, outgoing: number): void {
+    count(this.events, id);
+    this.mark(id, at, normal, incidence, outgoing);
+  }
+
+  private mark(id: string, at: Point, normal: Point, incidence: number, outgoing: number): void {
+    if (this.marks.has(id)) return;
+    const [[x, y], [nx, ny]] = [rounded(at), rounded(normal)];
+    this.marks.set(id, {
+      x,
+      y,
+      nx,
+      ny,
+      incidence: roundTo(incidence, 9),
+      outgoing: roundTo(outgoing, 9),
+    });
+  }
+}
+
+/** Everything a ray can meet; where it meets two at once, the earlier one counts. */
+function surfacesOf(design: OpticsDesign, media: readonly Medium[]): Surface[] {
+  const { mirrors = [], lenses = [], blocks = [], screens = [] } = design;
+  const { width, height } = design.bench;
+  return [
+    ...mirrors.map(element => ({ kind: "mirror" as const, element, ends: segmentEnds(element) })),
+    ...lenses.map(element => ({ kind: "lens" as const, element, ends: segmentEnds(element) })),
+    ...blocks.flatMap(element => {
+      const [a, b] = segmentEnds(element);
+      const { x, y, angle, gap } = element;
+      if (gap === undefined) return { kind: "block" as const, element, ends: [a, b] as const };
+      const [c, d] = segmentEnds({ id: element.id, x, y, angle, length: gap });
+      return [
+        { kind: "block" as const, element, ends: [a, c] as const },
+        { kind: "block" as const, element, ends: [d, b] as const },
+      ];
+    }),
+    ...screens.map(element => ({ kind: "screen" as const, element, ends: segmentEnds(element) })),
+    ...media.flatMap(element =>
+      outline(element.corners).map(ends => ({ kind: "medium" as const, element, ends })),
+    ),
+    ...outline([
+      [0, 0],
+      [width, 0],
+      [width, height],
+      [0, height],
+    ]).map(ends => ({ kind: "border" as const, ends })),
+  ];
+}
+
+/** Where a source's rays begin and in which direction. */
+function starts(source: OpticsSource): [start: Point, heading: Point][] {
+  const { type, x, y, angle, width = 0, spread = 0 } = source;
+  const rays = rayCount(source);
+  const [dx, dy] = directionOf(angle);
+  return Array.from({ length: rays }, (_, k) => {
+    // from one side of the source to the other
+    const share = rays === 1 ? 0 : k / (rays - 1) - 0.5;
+    return type === "point"
+      ? [[x, y], directionOf(angle + spread * share)]
+      : [along([x, y], [-dy, dx], width * share), [dx, dy]];
+  });
+}
+
+/** The surface's unit normal on the side from which the ray arrives. */
+function normalTowards({ ends: [a, b] }: Surface, heading: Point): Point {
+  const [nx, ny] = unit([a[1] - b[1], b[0] - a[0]]);
+  return dot([nx, ny], heading) > 0 ? opposite([nx, ny]) : [nx, ny];
+}
+
+function reflected(heading: Point, normal: Point, cosine: number): Point {
+  return along(heading, normal, 2 * cosine);
+}
+
+/**
+ * The paraxial lens: it lessens the ray's slope to the axis in proportion to the height at which
+ * the ray meets it, so that parallel rays have one focus however wide the lens.
+ */
+function throughLens({ x, y, angle, focal }: OpticsLens, at: Point, heading: Point): Point {
+  const line = directionOf(angle);
+  const side: Point = [-line[1], line[0]];
+  const axis: Point = dot(side, heading) < 0 ? opposite(side) : side;
+  const height = dot([at[0] - x, at[1] - y], line);
+  const slope = dot(heading, line) / dot(heading, axis) - height / focal;
+  return unit(along(axis, line, slope));
+}
+
+function unit([x, y]: Point): Point {
+  const length = Math.hypot(x, y);
+  return [x / length, y / length];
+}
+
+function opposite([x, y]: Point): Point {
+  return [-x, -y];
+}
+
+/** The arc cosine of the dot product would read rounding as a millionth of a degree near 0. */
+function degreesBetween(a: Point, b: Point): number {
+  const sine = Math.abs(a[0] * b[1] - a[1] * b[0]);
+  return Math.atan2(sine, dot(a, b)) * degreesPerRadian;
+}
+
+function rounded([x, y]: Point): Point {
+  return [roundTo(x, 9), roundTo(y, 9)];
+}
+
+function count(counts: Map<string, number>, id: string): void {
+  counts.set(id, (counts.get(id) ?? 0) + 1);
+}

@@ -1,0 +1,85 @@
+import type { RobotField, RobotObstacle, RobotParts } from "./document.ts";
+
+/** Direction components up to this count as none. */
+const parallel = 1e-12;
+
+/** The radius of the disc as which a robot collides. */
+export function robotRadius({ length, width }: RobotParts["chassis"]): number {
+  return Math.sqrt(length * length + width * width) / 2;
+}
+
+/** How far a disc is from a box; negative when it reaches into it. */
+export function obstacleClearance(x: number, y: number, radius: number, box: RobotObstacle) {
+  const dx = Math.max(box.x - x, 0, x - (box.x + box.w));
+  const dy = Math.max(box.y - y, 0, y - (box.y + box.h));
+  return Math.sqrt(dx * dx + dy * dy) - radius;
+}
+
+/** Whether a disc reaches into a wall or an obstacle; touching them is free. */
+export function robotBlocked(x: number, y: number, radius: number, field: RobotField): boolean {
+  return (
+    x - radius < 0 ||
+    y - radius < 0 ||
+    x + radius > field.width ||
+    y + radius > field.height ||
+    (field.obstacles ?? []).some(box => obstacleClearance(x, y, radius, box) < 0)
+  );
+}
+
+/** How far one sees from a place, in radians from +x, before a wall or an obstacle; at most `range`. */
+export function rayDistance(
+  x: number,
+  y: number,
+  angle: number,
+  range: number,
+  { width, height, obstacles = [] }: RobotField,
+): number {
+  const [dx, dy] = [Math.cos(angle), Math.sin(angle)];
+  const toWall = (from: number, direction: number, size: number) => {
+    if (direction > parallel) return (size - from) / direction;
+    return direction < -parallel ? -from / direction : Number.POSITIVE_INFINITY;
+  };
+  let distance = Math.min(range, toWall(x, dx, width), toWall(y, dy, height));
+  for (const box of obstacles) {
+    const [enterX, leaveX] = crossing(x, dx, box.x, box.x + box.w);
+    const [enterY, leaveY] = crossing(y, dy, box.y, box.y + box.h);
+    const enter = Math.max(enterX, enterY);
+    const leave = Math.min(leaveX, leaveY);
+    if (enter <= leave && leave >= 0) distance = Math.min(distance, Math.max(0, enter));
+  }
+  return Math.max(0, distance);
+}
+
+/** Where along a ray its coordinate lies between two bounds. */
+function crossing(from: number, direction: number, low: number, high: number): [number, number] {
+  if (Math.abs(direction) < parallel) {
+    const inside = from >= low && from <= high;
+    return inside ? [-Infinity, Infinity] : [Infinity, -Infinity];
+  }
+  const [a, b] = [(low - from) / direction, (high - from) / direction];
+  return a < b ? [a, b] : [b, a];
+}
+
+/** Whether a place lies on one of the floor's lines. */
+export function onLine(x: number, y: number, { lines = [] }: RobotField): boolean {
+  return lines.some(({ width, points }) =>
+    points.some((end, i) => {
+      const start = points[i - 1];
+      return start !== undefined && distanceToSegment(x, y, start, end) <= width / 2;
+    }),
+  );
+}
+
+function distanceToSegment(
+  x: number,
+  y: number,
+  [ax, ay]: readonly [number, number],
+  [bx, by]: readonly [number, number],
+): number {
+  const [dx, dy] = [bx - ax, by - ay];
+  const square = dx * dx + dy * dy;
+  const along = square === 0 ? 0 : ((x - ax) * dx + (y - ay) * dy) / square;
+  const t = Math.min(Math.max(along, 0), 1);
+  const [fromX, fromY] = [x - ax - t * dx, y - ay - t * dy];
+  return Math.sqrt(fromX * fromX + fromY * fromY);
+}

@@ -1,0 +1,142 @@
+import type { RobotEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import { programEditProblems, programValueUnit } from "../automation/rules.ts";
+import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
+import { motorSides, type RobotDesign } from "./document.ts";
+import { partNotOffered, sensorNotOffered } from "./refusals.ts";
+import { validateRobotDesign } from "./validate.ts";
+
+/** What a lesson may let the learner do to its robot, in the order of the Studio's list. */
+export const robotEditOperations = [
+  "chassis",
+  "wheels",
+  "motors",
+  "battery",
+  "sensors",
+  "wiring",
+  "program",
+  "start",
+] as const satisfies RobotEditorOptions["operations"];
+
+const fieldUnits = unitTable({
+  x: "m",
+  y: "m",
+  width: "m",
+  height: "m",
+  w: "m",
+  h: "m",
+  r: "m",
+  radius: "m",
+  track: "m",
+  length: "m",
+  range: "m",
+  heading: "deg",
+  angle: "deg",
+  mass: "kg",
+  timeConstant: "s",
+  voltage: "V",
+  ratedVoltage: "V",
+  maxRpm: "1",
+  t: "s",
+  after: "s",
+});
+const runUnits = {
+  x: "m",
+  y: "m",
+  distance: "m",
+  min_clearance: "m",
+  heading: "deg",
+  speed: "m/s",
+  max_speed: "m/s",
+  turn_rate: "deg/s",
+  crashed: "1",
+  crash_time: "s",
+  goal_time: "s",
+};
+const freeRunUnits = unitTable(runUnits);
+const courseRunUnits = unitTable({
+  ...runUnits,
+  checkpoints_reached: "1",
+  checkpoints_in_order: "1",
+});
+const checkpointUnits = unitTable({ checkpoint_time: "s" });
+const distanceSensorUnits = unitTable({ sensor: "cm" });
+const lineSensorUnits = unitTable({ sensor: "1", sensor_on_time: "s" });
+const motorUnits = unitTable({ motor: "1" });
+
+/** How the laboratory handles designs of the kind `robot`. */
+export const robotRules: DesignKindRules<RobotDesign, RobotEditorOptions> = {
+  engine: "vornalis.robotics",
+  value: robotValueUnit,
+  patch: ["robot", "program", "links"],
+  editProblems: robotEditProblems,
+  validate: validateRobotDesign,
+  solvable: validateRobotDesign,
+  fieldUnit: key => fieldUnits.get(key) ?? null,
+};
+
+function robotValueUnit(design: RobotDesign, key: string): DesignValueInfo | null {
+  const { field, robot, program } = design;
+  const hasCheckpoints = (field.checkpoints ?? []).length > 0;
+  const sensorsOf = (type: string) => robot.sensors.filter(sensor => sensor.type === type);
+  const own = findValueUnit(key, hasCheckpoints ? courseRunUnits : freeRunUnits, [
+    { units: checkpointUnits, applyTo: id => hasId(field.checkpoints, id) },
+    { units: distanceSensorUnits, applyTo: id => hasId(sensorsOf("distance"), id) },
+    { units: lineSensorUnits, applyTo: id => hasId(sensorsOf("line"), id) },
+    { units: motorUnits, applyTo: side => motorSides.some(name => name === side) },
+  ]);
+  return own ?? (program ? programValueUnit(program, key) : null);
+}
+
+/** The sentences on what the task doesn't allow of the way from one valid robot to another. */
+function robotEditProblems(
+  lesson: RobotDesign,
+  edited: RobotDesign,
+  task: RobotEditorOptions,
+): string[] {
+  const problems = frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "field"]);
+  const allowed = new Set(task.operations);
+  const [before, after] = [lesson.robot, edited.robot];
+  const isAmong = (offered: readonly object[] | undefined, choice: object) =>
+    (offered ?? []).some(part => sameValue(part, choice));
+
+  const partChoices = {
+    chassis: task.chassis,
+    wheels: task.wheels,
+    motors: task.motors,
+    battery: task.batteries,
+  };
+  for (const part of ["chassis", "wheels", "motors", "battery"] as const) {
+    if (sameValue(before[part], after[part])) continue;
+    if (!allowed.has(part)) problems.push(`the ${part} cannot be changed in this task`);
+    else if (!isAmong(partChoices[part], after[part])) problems.push(partNotOffered(part));
+  }
+  if (!sameValue(before.start, after.start) && !allowed.has("start")) {
+    problems.push("the start cannot be changed in this task");
+  }
+  if (!sameValue(before.sensors, after.sensors)) {
+    if (!allowed.has("sensors")) problems.push("the sensors cannot be changed in this task");
+    else {
+      const foreign = after.sensors.filter(sensor => !isAmong(task.sensors, sensor));
+      problems.push(...foreign.map(({ id }) => sensorNotOffered(id)));
+    }
+  }
+  const parts = new Set([...Object.keys(partChoices), "start", "sensors"]);
+  for (const name of changedMembers(before, after)) {
+    if (!parts.has(name)) problems.push(memberProblem(`robot.${name}`));
+  }
+
+  if (!sameValue(lesson.links, edited.links) && !allowed.has("wiring")) {
+    problems.push("the wiring cannot be changed in this task");
+  }
+  if (!sameValue(lesson.program, edited.program)) {
+    if (!allowed.has("program")) problems.push("the program cannot be changed in this task");
+    else {
+      const options = task.program ?? { operations: [] };
+      const inProgram = programEditProblems(lesson.program, edited.program, options);
+      problems.push(...inProgram.map(problem => `program: ${problem}`));
+    }
+  }
+  return problems;
+}

@@ -1,0 +1,312 @@
+import { roundTo } from "../../protocol/math.ts";
+import type { BodyState } from "../../protocol/messages.ts";
+import {
+  type InputValues,
+  ProgramMachine,
+  type ProgramMoment,
+  type ProgramReport,
+} from "../automation/machine.ts";
+import { Readings, secondsOf } from "../automation/readings.ts";
+import {
+  type MotorSide,
+  motorSides,
+  type RobotDesign,
+  radiansPerDegree,
+  robotLimits,
+} from "./document.ts";
+import { obstacleClearance, robotBlocked, robotRadius } from "./field.ts";
+import { sensorReading } from "./sensors.ts";
+
+/** A robot's run at the end of a tick. What never happened has the tick −1. */
+export interface RobotMoment {
+  tick: number;
+  x: number;
+  y: number;
+  /** Radians, not folded into one turn. */
+  heading: number;
+  /** What the wheels turn at, in rad/s. */
+  wheels: Record<MotorSide, number>;
+  /** What the program asks of the motors, in percent. */
+  commands: Record<MotorSide, number>;
+  /** m/s, negative when driving backwards. */
+  speed: number;
+  /** rad/s */
+  turnRate: number;
+  /** By sensor: the reading, and how many ticks a line was seen. */
+  readings: number[];
+  lineTicks: number[];
+  crashTick: number;
+  goalTick: number;
+  /** By checkpoint. */
+  checkpointTicks: number[];
+  distance: number;
+  maxSpeed: number;
+  /** The smallest so far; infinite without obstacles. */
+  clearance: number;
+  trail: [number, number][];
+  program: ProgramMoment;
+}
+
+/** What the engine tells the drawings and panels of a robot; headings in degrees. */
+export interface RobotReport {
+  kind: "robot";
+  pose: { x: number; y: number; heading: number };
+  speed: number;
+  turnRate: number;
+  crashed: boolean;
+  sensors: Record<string, number>;
+  motors: Record<MotorSide, number>;
+  trail: [number, number][];
+  program: ProgramReport;
+  checkpoints: Record<string, boolean>;
+}
+
+/** Every how many ticks the trail gets a point. */
+const trailPeriod = 5;
+
+/** Drives a valid robot over its field, with its program at the wheel. */
+export class RobotSimulation {
+  /** Replaced by each tick and never changed after it. */
+  private moment: RobotMoment;
+  /** The values of any moment of the run. */
+  readonly readings: Readings<RobotMoment>;
+  private readonly machine: ProgramMachine;
+  /** The inputs that sensors feed, with the sensor's place in the document. */
+  private readonly feeds: { input: string; place: number }[];
+  private readonly radius: number;
+  /** The wheel speed at full command, in rad/s. */
+  private readonly topWheelSpeed: number;
+  /** The part of the way to its commanded speed that a wheel makes in a tick. */
+  private readonly response: number;
+
+  constructor(
+    private readonly design: RobotDesign,
+    private readonly dt: number,
+  ) {
+    const { chassis, motors, battery, start, sensors } = design.robot;
+    const { timeConstant, maxRpm } = motors;
+    this.feeds = (design.links.sensors ?? []).map(({ sensor, input }) => ({
+      input,
+      place: sensors.findIndex(({ id }) => id === sensor),
+    }));
+    this.radius = robotRadius(chassis);
+    this.topWheelSpeed = (((maxRpm * 2 * Math.PI) / 60) * battery.voltage) / battery.ratedVoltage;
+    this.response = timeConstant > 0 ? Math.min(1, dt / timeConstant) : 1;
+
+    const pose = { x: start.x, y: start.y, heading: start.heading * radiansPerDegree };
+    const readings = this.read(pose);
+    this.machine = new ProgramMachine(design.program, dt, this.sensed(readings));
+    this.readings = this.ownReadings();
+    this.moment = {
+      tick: 0,
+      ...pose,
+      wheels: { left: 0, right: 0 },
+      commands: this.command(),
+      speed: 0,
+      turnRate: 0,
+      readings,
+      lineTicks: sensors.map(() => 0),
+      crashTick: -1,
+      goalTick: -1,
+      checkpointTicks: (design.field.checkpoints ?? []).map(() => -1),
+      distance: 0,
+      maxSpeed: 0,
+      clearance: Number.POSITIVE_INFINITY,
+      trail: [trailPoint(pose)],
+      program: this.machine.now,
+    };
+    this.lookAround(this.moment);
+  }
+
+  get now(): RobotMoment {
+    return this.moment;
+  }
+
+  /** Goes on from a moment of an earlier run of the same design. */
+  resume(moment: RobotMoment): void {
+    this.moment = moment;
+    this.machine.now = moment.program;
+  }
+
+  /** Goes one tick on; `live` holds what the learner sets of the program's inputs. */
+  step(live: InputValues = {}): void {
+    const before = this.moment;
+    const now: RobotMoment = {
+      ...before,
+      tick: before.tick + 1,
+      lineTicks: before.lineTicks.map((ticks, i) =>
+        this.design.robot.sensors[i]!.type === "line" ? ticks + before.readings[i]! : ticks,
+      ),
+      checkpointTicks: before.checkpointTicks.slice(),
+    };
+    this.moment = now;
+    if (now.crashTick < 0) this.drive(now);
+
+    now.readings = this.read(now);
+    this.machine.step(live, this.sensed(now.readings));
+    now.program = this.machine.now;
+    now.commands = this.command();
+
+    now.maxSpeed = Math.max(now.maxSpeed, Math.abs(now.speed));
+    this.lookAround(now);
+    if (now.tick % trailPeriod === 0) {
+      now.trail = [...now.trail.slice(1 - robotLimits.trail), trailPoint(now)];
+    }
+  }
+
+  private drive(now: RobotMoment): void {
+    const { dt, design, radius } = this;
+    const { wheels } = design.robot;
+    const left = this.wheelSpeed(now, "left");
+    const right = this.wheelSpeed(now, "right");
+    const speed = ((left + right) * wheels.radius) / 2;
+    const turnRate = ((right - left) * wheels.radius) / wheels.track;
+
+    // the heading in the middle of the tick keeps circles round
+    const heading = now.heading + (turnRate * dt) / 2;
+    const dx = speed * Math.cos(heading) * dt;
+    const dy = speed * Math.sin(heading) * dt;
+    if (robotBlocked(now.x + dx, now.y + dy, radius, design.field)) {
+      now.crashTick = now.tick;
+      now.wheels = { left: 0, right: 0 };
+      now.speed = 0;
+      now.turnRate = 0;
+      return;
+    }
+    now.wheels = { left, right };
+    now.speed = speed;
+    now.turnRate = turnRate;
+    now.distance += Math.sqrt(dx * dx + dy * dy);
+    now.x += dx;
+    now.y += dy;
+    now.heading += turnRate * dt;
+  }
+
+  private wheelSpeed({ wheels, commands }: RobotMoment, side: MotorSide): number {
+    const wanted = (commands[side] / 100) * this.topWheelSpeed;
+    return wheels[side] + (wanted - wheels[side]) * this.response;
+  }
+
+  private read(pose: { x: number; y: number; heading: number }): number[] {
+    const { robot, field } = this.design;
+    return robot.sensors.map(sensor => sensorReading(sensor, pose, field));
+  }
+
+  /** The readings by the input that they feed. */
+  private sensed(readings: readonly number[]): InputValues {
+    return Object.fromEntries(this.feeds.map(({ input, place }) => [input, readings[place]!]));
+  }
+
+  private command(): Record<MotorSide, number> {
+    const { links, program } = this.design;
+    const commands = { left: 0, right: 0 };
+    for (const { motor, output } of links.motors ?? []) {
+      const isBool = program.outputs.some(({ id, type }) => id === output && type === "bool");
+      commands[motor] = this.machine.value({ output }) * (isBool ? 100 : 1);
+    }
+    return commands;
+  }
+
+  /** Notes how near the obstacles are, and the goal and the checkpoints when they are reached. */
+  private lookAround(now: RobotMoment): void {
+    const { obstacles = [], goal, checkpoints = [] } = this.design.field;
+    const { x, y, tick } = now;
+    for (const box of obstacles) {
+      now.clearance = Math.min(now.clearance, obstacleClearance(x, y, this.radius, box));
+    }
+    const isIn = (circle: { x: number; y: number; r: number }) =>
+      (x - circle.x) ** 2 + (y - circle.y) ** 2 <= circle.r ** 2;
+    if (goal && now.goalTick < 0 && isIn(goal)) now.goalTick = tick;
+    checkpoints.forEach((checkpoint, i) => {
+      if (now.checkpointTicks[i]! < 0 && isIn(checkpoint)) now.checkpointTicks[i] = tick;
+    });
+  }
+
+  /** What there is to read of a robot: its program's values, then its own. */
+  private ownReadings(): Readings<RobotMoment> {
+    const { robot, field } = this.design;
+    const { checkpoints = [] } = field;
+    const seconds = (tick: number | undefined) => secondsOf(tick!, this.dt);
+    const readings = new Readings<RobotMoment>()
+      .include(this.machine.readings, now => now.program)
+      .add("x", now => round(now.x))
+      .add("y", now => round(now.y))
+      .add("heading", now => degrees(now.heading))
+      .add("distance", now => round(now.distance))
+      .add("speed", now => round(now.speed))
+      .add("turn_rate", now => round(now.turnRate / radiansPerDegree))
+      .add("max_speed", now => round(now.maxSpeed))
+      .add("crashed", now => (now.crashTick < 0 ? 0 : 1))
+      .add("crash_time", now => seconds(now.crashTick))
+      .add("goal_time", now => seconds(now.goalTick))
+      .add("min_clearance", now => (Number.isFinite(now.clearance) ? round(now.clearance) : 99));
+    for (const side of motorSides) readings.add(`motor:${side}`, now => now.commands[side]);
+    robot.sensors.forEach(({ id, type }, i) => {
+      readings.add(`sensor:${id}`, now => now.readings[i]!);
+      if (type === "line") readings.add(`sensor_on_time:${id}`, now => seconds(now.lineTicks[i]));
+    });
+    if (checkpoints.length === 0) return readings;
+    checkpoints.forEach(({ id }, i) => {
+      readings.add(`checkpoint_time:${id}`, now => seconds(now.checkpointTicks[i]));
+    });
+    return readings
+      .add("checkpoints_reached", now => now.checkpointTicks.filter(tick => tick >= 0).length)
+      .add("checkpoints_in_order", ({ checkpointTicks: ticks }) =>
+        ticks.every((tick, i) => tick >= (ticks[i - 1] ?? 0)) ? 1 : 0,
+      );
+  }
+
+  report(now = this.moment): RobotReport {
+    const { robot, field } = this.design;
+    return {
+      kind: "robot",
+      pose: { x: round(now.x), y: round(now.y), heading: degrees(now.heading) },
+      speed: round(now.speed),
+      turnRate: round(now.turnRate / radiansPerDegree),
+      crashed: now.crashTick >= 0,
+      sensors: Object.fromEntries(robot.sensors.map(({ id }, i) => [id, now.readings[i]!])),
+      motors: now.commands,
+      trail: now.trail,
+      program: this.machine.report(now.program),
+      checkpoints: Object.fromEntries(
+        (field.checkpoints ?? []).map(({ id }, i) => [id, now.checkpointTicks[i]! >= 0]),
+      ),
+    };
+  }
+
+  body({ x, y, heading, speed, turnRate } = this.moment): BodyState {
+    return robotBodyState(x, y, heading, speed, turnRate);
+  }
+}
+
+/** The robot as a body in space, where the field's y runs into the screen; angles in radians. */
+export function robotBodyState(
+  x: number,
+  y: number,
+  heading: number,
+  speed = 0,
+  turnRate = 0,
+): BodyState {
+  return {
+    id: "robot",
+    position: [x, 0, -y],
+    rotation: [0, Math.sin(heading / 2), 0, Math.cos(heading / 2)],
+    linearVelocity: [speed * Math.cos(heading), 0, -speed * Math.sin(heading)],
+    angularVelocity: [0, turnRate, 0],
+  };
+}
+
+/** An angle in degrees within (−180, 180]; the rounding must not lead out of it. */
+function degrees(radians: number): number {
+  const angle = radians / radiansPerDegree;
+  const folded = round(angle - 360 * Math.floor((angle + 180) / 360));
+  return folded === -180 ? 180 : folded;
+}
+
+function trailPoint({ x, y }: { x: number; y: number }): [number, number] {
+  return [roundTo(x, 4), roundTo(y, 4)];
+}
+
+function round(value: number): number {
+  return roundTo(value, 9);
+}

@@ -1,0 +1,182 @@
+import { EngineError } from "../../protocol/engine.ts";
+import { validateProgramDesign } from "../automation/validate.ts";
+import { inRange, takeId } from "../designChecks.ts";
+import { isPositive, refuseDesign } from "../designEngine.ts";
+import { type RobotDesign, type RobotField, type RobotParts, robotLimits } from "./document.ts";
+import { robotBlocked, robotRadius } from "./field.ts";
+import { distanceNeedsNumber, lineNeedsBool, linkedTwice, startBlocked } from "./refusals.ts";
+import { longestReading } from "./sensors.ts";
+
+/** Throws the engine's refusal of the first fault in a robot without parameter references. */
+export function validateRobotDesign(design: RobotDesign): void {
+  if (typeof design !== "object" || design?.kind !== "robot") {
+    refuseDesign("the design is not a robot", "kind");
+  }
+  checkField(design.field);
+  checkRobot(design.robot, design.field);
+  try {
+    validateProgramDesign(design.program);
+  } catch (thrown) {
+    if (!(thrown instanceof EngineError)) throw thrown;
+    const path = thrown.path.replace(/^design/, "design/program");
+    throw new EngineError(thrown.code, `program: ${thrown.message}`, path);
+  }
+  checkLinks(design);
+}
+
+function checkField(field: RobotField): void {
+  const { field: longest, linePoints } = robotLimits;
+  const { width, height } = field ?? {};
+  if (!isPositiveUpTo(longest, width) || !isPositiveUpTo(longest, height)) {
+    refuseDesign(`the field is at most ${longest} m on each side`, "field");
+  }
+  const taken = new Set<unknown>();
+  const isNewId = (id: unknown) => {
+    if (typeof id !== "string" || taken.has(id)) return false;
+    taken.add(id);
+    return true;
+  };
+  const { obstacles = [], lines = [], goal, checkpoints = [] } = field;
+
+  requireFew("obstacles", obstacles, "field/obstacles");
+  obstacles.forEach((box, i) => {
+    const { id, x, y, w, h } = box ?? {};
+    // sums of centimetres may miss the edge that they reach by a rounding
+    const fits = x + w <= width + 1e-9 && y + h <= height + 1e-9;
+    if (!isNewId(id) || !isInside(x, y, field) || !isPositive(w) || !isPositive(h) || !fits) {
+      const refusal = "an obstacle is a box inside the field with a unique id";
+      refuseDesign(refusal, `field/obstacles/${i}`);
+    }
+  });
+
+  requireFew("lines", lines, "field/lines");
+  lines.forEach((line, i) => {
+    const { id, width, points } = line ?? {};
+    const drawn =
+      Array.isArray(points) &&
+      points.length >= 2 &&
+      points.length <= linePoints &&
+      points.every(point => Array.isArray(point) && isInside(point[0], point[1], field));
+    if (!isNewId(id) || !isPositiveUpTo(0.2, width) || !drawn) {
+      const refusal = `a line has a width up to 0.2 m and 2 to ${linePoints} points inside the field`;
+      refuseDesign(refusal, `field/lines/${i}`);
+    }
+  });
+
+  if (goal !== undefined && !(isInside(goal?.x, goal?.y, field) && isPositive(goal.r))) {
+    refuseDesign("the goal is a circle inside the field", "field/goal");
+  }
+
+  requireFew("checkpoints", checkpoints, "field/checkpoints");
+  checkpoints.forEach((checkpoint, i) => {
+    const { id, x, y, r } = checkpoint ?? {};
+    if (!isNewId(id) || !isInside(x, y, field) || !isPositiveUpTo(2, r)) {
+      const refusal = "a checkpoint is a circle inside the field with a unique id";
+      refuseDesign(refusal, `field/checkpoints/${i}`);
+    }
+  });
+}
+
+function checkRobot(robot: RobotParts, field: RobotField): void {
+  const { chassis, wheels, motors, battery, start, sensors } = robot ?? {};
+  const sized = isPositiveUpTo(1, chassis?.length) && isPositiveUpTo(1, chassis.width);
+  if (!sized || !isPositive(chassis.mass)) {
+    refuseDesign("the chassis needs a length and width up to 1 m and a mass", "robot/chassis");
+  }
+  if (!isPositiveUpTo(0.2, wheels?.radius) || !isPositiveUpTo(1, wheels.track)) {
+    refuseDesign("wheels need a radius up to 0.2 m and a track up to 1 m", "robot/wheels");
+  }
+  if (!isPositiveUpTo(1000, motors?.maxRpm) || !inRange(motors.timeConstant, [0, 5])) {
+    const refusal = "motors need a speed up to 1000 rpm and a time constant up to 5 s";
+    refuseDesign(refusal, "robot/motors");
+  }
+  if (!isPositiveUpTo(24, battery?.voltage) || !isPositiveUpTo(24, battery.ratedVoltage)) {
+    refuseDesign("the battery needs a voltage up to 24 V", "robot/battery");
+  }
+  if (!isInside(start?.x, start?.y, field) || !Number.isFinite(start.heading)) {
+    refuseDesign("the robot starts inside the field", "robot/start");
+  }
+  if (robotBlocked(start.x, start.y, robotRadius(chassis), field)) {
+    refuseDesign(startBlocked, "robot/start");
+  }
+
+  if (!Array.isArray(sensors)) {
+    refuseDesign(`at most ${robotLimits.sensors} sensors`, "robot/sensors");
+  }
+  requireFew("sensors", sensors, "robot/sensors");
+  const taken = new Set<string>();
+  sensors.forEach((sensor, i) => {
+    const place = `robot/sensors/${i}`;
+    const refusal = "a sensor needs a unique id and a place on the robot";
+    takeId(taken, sensor, refusal, place);
+    const { type, x, y, angle, range } = sensor;
+    if (!inRange(x, [-0.5, 0.5]) || !inRange(y, [-0.5, 0.5])) refuseDesign(refusal, place);
+    const sees = type === "distance" && Number.isFinite(angle) && isPositiveUpTo(10, range);
+    if (type !== "line" && !sees) {
+      refuseDesign(
+        "a sensor is a line sensor or a distance sensor with an angle and a range up to 10 m",
+        place,
+      );
+    }
+  });
+}
+
+function checkLinks({ robot, program, links }: RobotDesign): void {
+  const sensors = new Map(robot.sensors.map(sensor => [sensor.id, sensor]));
+  const inputs = new Map((program.inputs ?? []).map(input => [input.id, input]));
+  const outputs = new Map(program.outputs.map(output => [output.id, output]));
+
+  const fed = new Set<string>();
+  links?.sensors?.forEach((link, i) => {
+    const place = `links/sensors/${i}`;
+    const sensor = sensors.get(link?.sensor);
+    if (!sensor) refuseDesign(`sensor '${link?.sensor}' does not exist`, place);
+    const input = inputs.get(link.input);
+    if (!input || fed.has(link.input)) refuseDesign(linkedTwice(link.input), place);
+    fed.add(link.input);
+    if (sensor.type === "distance") {
+      const longest = longestReading(sensor);
+      const fits = input.type === "number" && input.min! <= 0 && input.max! >= longest;
+      if (!fits) refuseDesign(distanceNeedsNumber(longest), place);
+    } else if (input.type !== "bool") {
+      refuseDesign(lineNeedsBool, place);
+    }
+  });
+  const set = program.test?.changes.find(({ input }) => fed.has(input));
+  if (set) {
+    const refusal = `input '${set.input}' comes from a sensor; the test cannot set it`;
+    refuseDesign(refusal, "program/test");
+  }
+
+  const driven = new Set<unknown>();
+  links?.motors?.forEach((link, i) => {
+    const place = `links/motors/${i}`;
+    const { motor, output: id } = link ?? {};
+    if ((motor !== "left" && motor !== "right") || driven.has(motor)) {
+      refuseDesign("a motor link names the left or the right motor once", place);
+    }
+    driven.add(motor);
+    const output = outputs.get(id);
+    const percent = output?.type === "number" && output.min! >= -100 && output.max! <= 100;
+    if (output?.type !== "bool" && !percent) {
+      refuseDesign(`output '${id}' must be a bool or a number within -100..100 (%)`, place);
+    }
+  });
+}
+
+function requireFew(
+  name: "obstacles" | "lines" | "checkpoints" | "sensors",
+  list: readonly unknown[],
+  place: string,
+): void {
+  const limit = robotLimits[name];
+  if (!(list.length <= limit)) refuseDesign(`at most ${limit} ${name}`, place, "limit_exceeded");
+}
+
+function isPositiveUpTo(highest: number, value: unknown): value is number {
+  return isPositive(value) && value <= highest;
+}
+
+function isInside(x: unknown, y: unknown, { width, height }: RobotField): boolean {
+  return inRange(x, [0, width]) && inRange(y, [0, height]);
+}

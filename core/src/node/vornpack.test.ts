@@ -1,0 +1,75 @@
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { samplePack } from "../testing/samplePack.ts";
+import { buildLibrary, runVornpack } from "./vornpack.ts";
+
+const lessons = fileURLToPath(new URL("../../../lessons", import.meta.url));
+const folder = mkdtempSync(join(tmpdir(), "vornpack-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+let lines: string[];
+beforeEach(() => {
+  lines = [];
+  vi.spyOn(console, "log").mockImplementation(line => lines.push(line));
+});
+
+const file = (name: string, content: string | Uint8Array) => {
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+};
+
+test("checks every file it is given and tells what is wrong with each", () => {
+  const sound = file("sound.vornpack", samplePack());
+  const broken = samplePack(pack => {
+    pack.documents.scene.bodies[0].mass.$param = "weight";
+  });
+  expect(runVornpack(["check", sound, join(lessons, "mechanics/inclined-plane")])).toBe(0);
+  expect(lines.filter(line => line.startsWith("  ok"))).toHaveLength(14);
+
+  const faults: [path: string, line: RegExp][] = [
+    [join(folder, "nowhere"), /no such file/],
+    [folder, /a folder/],
+    [file("empty", ""), /empty/],
+    [file("text", "hello"), /not a ZIP archive/],
+    [file("cut", samplePack().subarray(0, 900)), /^ {10}ZIP_CORRUPT: /],
+    [file("broken", broken), /^ {10}PARAM_UNDECLARED: .*weight.* \(at scene#/],
+  ];
+  for (const [path, line] of faults) {
+    lines = [];
+    expect(runVornpack(["check", path, sound])).toBe(1);
+    expect(lines).toContainEqual(expect.stringMatching(line));
+    expect(lines.at(-1)).toMatch(/^ {2}ok {6}resources/);
+  }
+});
+
+test("lists what it built, and no lesson twice", () => {
+  const library = join(folder, "lessons");
+  const output = join(folder, "packs");
+  cpSync(join(lessons, "common"), join(library, "common"), { recursive: true });
+  const directions = JSON.stringify({
+    ...JSON.parse(readFileSync(join(lessons, "common/library.json"), "utf8")),
+    directions: ["mechanics"],
+  });
+  writeFileSync(join(library, "common/library.json"), directions);
+  mkdirSync(join(library, "mechanics"));
+  cpSync(join(lessons, "mechanics/direction.json"), join(library, "mechanics/direction.json"));
+  const build = () => {
+    const code = buildLibrary(library, output);
+    const catalog = JSON.parse(readFileSync(join(output, "catalog.json"), "utf8"));
+    return { code, catalog };
+  };
+  const slope = join(lessons, "mechanics/inclined-plane");
+  cpSync(slope, join(library, "mechanics/inclined-plane"), { recursive: true });
+  const first = build();
+  expect(first).toMatchObject({ code: 0, catalog: [{ name: "inclined-plane" }] });
+  const pack = join(output, first.catalog[0].file);
+  const bytes = readFileSync(pack);
+  expect(first.catalog[0].size).toBe(bytes.length);
+
+  cpSync(slope, join(library, "mechanics/steep"), { recursive: true });
+  expect(build()).toEqual({ code: 1, catalog: first.catalog });
+  expect(readFileSync(pack)).toEqual(bytes);
+});

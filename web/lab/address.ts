@@ -1,0 +1,148 @@
+import { labText } from "../i18n/labTexts.ts";
+import type { HistoryManner, LabApp } from "./app.ts";
+import { labBasePath, lessonNamePattern, packFilePattern } from "./catalog.ts";
+import { byId, setAttribute } from "./dom.ts";
+
+/** What an address of the page names: a lesson of the library, or one of its directions. */
+export interface LabAddress {
+  lesson?: string;
+  direction?: string;
+  /** A lesson by its file; read, never written. */
+  pack?: string;
+}
+
+/**
+ * Reads an address. Where the pages stand under a fixed path, `base`, a lesson is also named by the
+ * path: `<base>lesson/<name>`.
+ */
+export function parseAddress(path: string, query: string, base: string): LabAddress {
+  const options = new URLSearchParams(query);
+  const address: LabAddress = {};
+  for (const [key, pattern] of [
+    ["lesson", lessonNamePattern],
+    ["direction", lessonNamePattern],
+    ["pack", packFilePattern],
+  ] as const) {
+    const value = options.get(key);
+    if (value !== null && pattern.test(value)) address[key] = value;
+  }
+  if (!base.startsWith("/")) return address;
+  const rest = path.startsWith(base) ? `/${path.slice(base.length)}` : path;
+  const [, kind, encoded] = /^\/(lesson|direction)\/([^/]+)\/?$/.exec(rest) ?? [];
+  const name = encoded === undefined ? undefined : decodeName(encoded);
+  if (name !== undefined) address[kind as "lesson" | "direction"] = name;
+  return address;
+}
+
+function decodeName(encoded: string): string | undefined {
+  try {
+    const name = decodeURIComponent(encoded);
+    return lessonNamePattern.test(name) ? name : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The address that names the target and keeps the page's other options. */
+export function formatAddress(
+  target: Pick<LabAddress, "lesson" | "direction">,
+  base: string,
+  query: string,
+  path: string,
+): string {
+  const kind = target.lesson !== undefined ? "lesson" : "direction";
+  const name = target[kind];
+  const options = new URLSearchParams(query);
+  if (base.startsWith("/")) {
+    const lang = options.get("lang");
+    const kept = lang === null ? "" : `?${new URLSearchParams({ lang })}`;
+    return base + (name === undefined ? "" : `${kind}/${encodeURIComponent(name)}`) + kept;
+  }
+  for (const key of ["lesson", "direction", "pack"]) options.delete(key);
+  if (name !== undefined) options.append(kind, name);
+  const text = options.toString();
+  return text === "" ? path : `${path}?${text}`;
+}
+
+/** The link that opens the same lesson in the same language on another device. */
+export function studentLinkFor(
+  origin: string,
+  base: string,
+  lesson: string,
+  lang: string,
+  path: string,
+): string {
+  if (!base.startsWith("/")) return `${origin}${path}?${new URLSearchParams({ lang, lesson })}`;
+  return `${origin}${base}lesson/${encodeURIComponent(lesson)}?${new URLSearchParams({ lang })}`;
+}
+
+/** Nothing without a lesson; an empty text when the library doesn't have this lesson. */
+export function studentLinkNow(app: LabApp): string | undefined {
+  if (!app.pack) return undefined;
+  const entry = app.entryNow();
+  if (!entry) return "";
+  return studentLinkFor(location.origin, labBasePath, entry.name, app.lang, location.pathname);
+}
+
+/** Opens the lesson or shows the direction that an address names. */
+export async function route(
+  app: LabApp,
+  to: LabAddress,
+  manner: "replace" | "none",
+): Promise<void> {
+  const entry =
+    app.catalog.find(e => e.file === to.pack) ?? app.catalog.find(e => e.name === to.lesson);
+  if (entry) {
+    if (app.pack?.manifest.id !== entry.id) await app.openSample(entry.file, { history: manner });
+    else if (document.body.classList.contains("library-open")) app.hideLibrary();
+    return;
+  }
+  const name = to.lesson ?? to.pack;
+  if (name !== undefined) {
+    const text = labText(app.lang, "lib_notFound", { name });
+    app.setStatus(text);
+    app.say(text, "warn");
+  }
+  app.libUi.setDirection(to.direction);
+  if (app.pack) app.showLibrary(false);
+  if (manner !== "none" && name !== undefined) app.address("replace");
+}
+
+/** Writes what the page shows into its address. */
+export function writeAddress(app: LabApp, manner: Exclude<HistoryManner, "none">): void {
+  if (app.preview || app.native || app.bench !== undefined) return;
+  const lesson = app.entryNow()?.name;
+  const direction = app.libUi.direction;
+  const target = lesson !== undefined ? { lesson } : direction !== undefined ? { direction } : {};
+  const { pathname, search } = location;
+  const address = formatAddress(target, labBasePath, search, pathname);
+  if (address === pathname + search) return;
+  if (manner === "push") history.pushState(null, "", address);
+  else history.replaceState(null, "", address);
+}
+
+/** The library over the stage; it can be closed again when a lesson is open under it. */
+export function showLibrary(app: LabApp, focusSearch: boolean): void {
+  if (app.preview) return;
+  app.libUi.setClosable(app.pack !== undefined);
+  app.libUi.render();
+  byId("empty").hidden = false;
+  app.libraryShown(true);
+  if (focusSearch) app.libUi.focusSearch();
+}
+
+export function hideLibrary(app: LabApp): void {
+  if (!app.pack) return;
+  byId("empty").hidden = true;
+  app.libraryShown(false);
+  app.address("replace");
+  byId("btnLibrary").focus();
+}
+
+export function libraryShown(app: LabApp, on: boolean): void {
+  document.body.classList.toggle("library-open", on);
+  setAttribute(byId("btnLibrary"), "aria-current", on ? "page" : undefined);
+  if (!on) return;
+  app.homeUi.render();
+  void app.homeUi.refresh();
+}

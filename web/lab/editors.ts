@@ -1,0 +1,148 @@
+import type { LogicComponent, LogicDocument } from "../../core/src/packs/documents/logic.ts";
+import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
+import type { LogicSignals } from "../../core/src/run/logicSignals.ts";
+import type { LiveInputs, RunSession } from "../../core/src/run/session.ts";
+import type { RunDriver, View3D } from "../tools/index.ts";
+
+/**
+ * What a page gives a build-mode editor. An editor asks each time it needs something, so the
+ * answers follow the page; it calls an optional member only where the page has one.
+ */
+export interface EditorHost {
+  /** The interface language. */
+  lang(): string;
+  /** Whether drawings and scenes are to be cheap. */
+  low?(): boolean;
+  /** The page's 3D view while this editor may draw into it. */
+  view(): View3D | undefined;
+  status(text: string, error?: boolean): void;
+  /** The design no longer belongs to the run that was made from it. */
+  edited(): void;
+  /** The design or the record of challenges changed. */
+  saveSoon(): void;
+  /** The session of the run that was made from this editor's design. */
+  session?(): RunSession | undefined;
+  /** Redraws the page's panel at once. */
+  refresh?(): void;
+  /** Whether such a run exists. */
+  running?(): boolean;
+  /** Takes a mechanism that the editor has put together. */
+  assembled?(design: object): void;
+}
+
+export type LessonMode = "guided" | "build";
+
+/** What a project keeps of an editor. */
+export interface BuilderState {
+  design: object;
+  challenges: Record<string, ChallengeState>;
+  mode: LessonMode;
+  results?: (number | null)[];
+  view?: "2d" | "3d";
+}
+
+/** A challenge that was met; `assisted` when it was met with a ready example. */
+export interface ChallengeState {
+  assisted: boolean;
+}
+
+export interface RunHandle {
+  session: RunSession;
+  driver: RunDriver;
+}
+
+/** One of a builder's challenges, as the lesson names it. */
+export interface ChallengeSpec {
+  id: string;
+  titleKey: string;
+}
+
+/** What the page's shortcuts and panel need of an editor's model. */
+export interface EditModel {
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+  /** The id of the ready example that is loaded unchanged; models without examples lack it. */
+  readonly fromExample?: string | null;
+  undo(): boolean;
+  redo(): boolean;
+}
+
+/** The editor of a lesson in which the learner builds. A lesson has at most one. */
+export interface LessonEditor {
+  readonly kind: "circuit" | "mechanism" | "logic" | "design";
+  readonly model: EditModel;
+  /** The lesson's task for this editor. */
+  readonly spec: { readonly challenges: readonly ChallengeSpec[] };
+  readonly challenges: Readonly<Record<string, ChallengeState>>;
+  /** The saved design was refused, and the lesson's own start is shown; the text says so. */
+  readonly restoreRejected?: string;
+  /** Whether the latest design has something to discuss: measured results or checked challenges. */
+  readonly hasResults: boolean;
+  /** Why the challenge that was checked last is not met. */
+  readonly openReason?: string | null;
+  /** The drawing that covers the stage; an editor without one works in the 3D view. */
+  readonly editor?: { fit(): void };
+  /** The choice between drawing and 3D view that is saved with the design. */
+  view?: "2d" | "3d";
+
+  mount(): void;
+  unmount(): void;
+  translate(): void;
+  /** Shows the design in the page's 3D view. */
+  refresh3d(): void;
+  /** A fresh run of the design, or nothing when it cannot run and the editor has said why. */
+  prepare(): RunHandle | undefined;
+  /** Shows why the engine refused to start the design. */
+  refused(code: string, message: string): void;
+  afterFrame(session: RunSession): void;
+  /** Moves what moves without a run, such as currents; called on every frame in build mode. */
+  frame?(seconds: number): void;
+  clearRun(): void;
+  state(): Omit<BuilderState, "mode">;
+  loadExample(id: string): void;
+  /** Whether the key was the editor's own. */
+  keydown(event: KeyboardEvent): boolean;
+  /** The pointer on the 3D canvas; `down` tells whether the editor took the press. */
+  readonly pointer?: {
+    down(event: PointerEvent): boolean;
+    move(event: PointerEvent): void;
+    up(event: PointerEvent): void;
+    cancel(event: PointerEvent): void;
+  };
+  /** The learner's circuit for the signals card. */
+  logicSource?(): LogicCardSource | null;
+  /** A signal that the learner sets on the card. */
+  input?(id: string, value: 0 | 1): void;
+  /** What automation reads of the editor. */
+  snapshot(): object;
+}
+
+/** What the signals card shows, whether the lesson's circuit or the learner's. */
+export interface LogicCardSource {
+  doc: LogicDocument;
+  state: LogicSignals | null;
+  /** Inputs that the engine takes at the next step. */
+  pending: LiveInputs;
+  running: boolean;
+  name(component: LogicComponent): string;
+  settable(component: LogicComponent): boolean;
+}
+
+export interface EditorContext {
+  pack: LessonPack;
+  registry: EngineRegistry;
+  /** The features of the engine that the lesson asks for. */
+  features: readonly string[];
+  host: EditorHost;
+  saved?: BuilderState;
+}
+
+/** Makes a lesson's editor, for the lessons that have a task of that kind. */
+export type EditorFactory = (context: EditorContext) => LessonEditor;
+
+/**
+ * The editors by the member of the lesson document that asks for one, the first that applies.
+ * A lesson whose editor isn't here is shown as a guided experiment.
+ */
+export const lessonEditors: ReadonlyMap<string, EditorFactory> = new Map();

@@ -1,0 +1,78 @@
+import type { LabApp } from "./app.ts";
+import { byId } from "./dom.ts";
+
+/** A diagram on a narrow stage leaves room for the view buttons under it. */
+const narrowStage = 560;
+/** From this width on, the results strip stands inside the 3D view. */
+const wideCanvas = 700;
+
+/** Fits the 3D view between the editor's tools, the results and the edges of the stage. */
+export function resize(app: LabApp): void {
+  const stage = byId("stage");
+  const bar = byId("editorBar");
+  const strip = byId("resultsStrip");
+  const { clientWidth: width, clientHeight: height } = stage;
+  const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
+  const barShown = !bar.hidden;
+  const barWide = bar.offsetWidth >= width - 2;
+
+  // an editor without a drawing of its own works in the 3D view, beside its tools
+  const beside = app.building && app.editor?.editor === undefined && barShown;
+  const bottom = beside && barWide ? bar.offsetHeight : 0;
+  const end = beside && !barWide ? bar.offsetWidth : 0;
+  setVariable(stage, "--gl-bottom", bottom);
+  setVariable(stage, "--gl-end", end);
+  setVariable(stage, "--tools-h", barShown && barWide ? bar.offsetHeight : 0);
+  setVariable(stage, "--tools-w", barShown && !barWide ? bar.offsetWidth : 0);
+  const view = app.view;
+  if (view && width > end && height > bottom) view.resize(width - end, height - bottom);
+
+  const clearance = !app.building && width <= narrowStage ? Math.round(2.4 * rem) + 12 : 0;
+  if (setVariable(stage, "--board-clear", clearance) && app.editorShown && !app.building) {
+    app.refView?.editor?.fit();
+  }
+
+  if (!view) return;
+  const measured = (app.pack?.experiment.measurements.length ?? 0) > 0;
+  if (app.building || width - end <= wideCanvas || !measured) view.setBottomInset(clearance);
+  else if (strip.offsetHeight > 0) view.setBottomInset(strip.offsetHeight + 16);
+  else view.setBottomInset((app.classroom?.on ? 6.6 : 4.8) * rem);
+}
+
+/** Whether the variable changed. */
+function setVariable(element: HTMLElement, name: string, px: number): boolean {
+  const value = `${px}px`;
+  if (element.style.getPropertyValue(name) === value) return false;
+  element.style.setProperty(name, value);
+  return true;
+}
+
+/** Keeps the stage's layout in step with what it holds. */
+export function watchLayout(app: LabApp): void {
+  const stage = byId("stage");
+  const strip = byId("resultsStrip");
+  const sizes = new ResizeObserver(() => app.resize());
+  sizes.observe(stage);
+  sizes.observe(byId("editorBar"));
+  new ResizeObserver(() => {
+    const height = strip.offsetHeight;
+    setVariable(stage, "--strip-h", height === 0 ? 0 : Math.ceil(height) + 16);
+    app.resize();
+  }).observe(strip);
+}
+
+const headerSteps = ["brand-short", "compact", "brand-none"];
+
+/** Gives up the header's labels one after another until the rest fits. */
+export function fitHeader(): void {
+  const bar = document.querySelector<HTMLElement>(".appbar");
+  if (!bar) return;
+  const title = byId("title");
+  const overflows = () =>
+    bar.scrollWidth > bar.clientWidth + 1 || title.scrollWidth > title.clientWidth + 1;
+  bar.classList.remove(...headerSteps);
+  for (const step of headerSteps) {
+    if (!overflows()) return;
+    bar.classList.add(step);
+  }
+}

@@ -1,0 +1,44 @@
+import type { PackProblem } from "../../core/src/packs/pack.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { errorText, showToast, type ToastKind } from "../tools/index.ts";
+import type { LabApp } from "./app.ts";
+import { byId, setText } from "./dom.ts";
+
+/** Shows a message in the status line. */
+export function setStatus(text: string, error = false): void {
+  const line = byId("status");
+  setText(line, text);
+  line.className = error ? "error" : "";
+}
+
+/** "Label: file name", the name kept from translation and from right-to-left order. */
+export function setStatusFile(label: string, fileName: string): void {
+  const name = document.createElement("span");
+  name.translate = false;
+  name.dir = "ltr";
+  name.textContent = fileName;
+  const line = byId("status");
+  line.className = "";
+  line.replaceChildren(`${label}: `, name);
+}
+
+/** A short notice over the page; with `details`, a failure leads to the package check. */
+export function say(app: LabApp, text: string, kind: ToastKind = "info", details = false): void {
+  if (text === "") return;
+  const action =
+    details && kind === "bad"
+      ? { label: labText(app.lang, "nav_details"), run: () => app.openFiles("reportCard") }
+      : undefined;
+  showToast(text, kind, action ? { action } : {});
+}
+
+/** Shows that an import, a save or an export was refused; the package check has the details. */
+export function fail(app: LabApp, error: PackProblem, text?: string): void {
+  app.importsRejected++;
+  app.lastError = error;
+  const shown = text ?? `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
+  setStatus(shown, true);
+  say(app, shown, "bad", true);
+  app.renderReport();
+  byId<HTMLDetailsElement>("reportCard").open = true;
+}

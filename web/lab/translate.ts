@@ -1,0 +1,188 @@
+import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
+import {
+  applyLanguage,
+  loadLocales,
+  renderLanguageButton,
+  resolveLanguage,
+  saveLanguageChoice,
+} from "../i18n/languageChoice.ts";
+import { setNumberLanguage } from "../i18n/numbers.ts";
+import { sceneTools, setBoardNames, setButtonLabel, setKeyboardTexts } from "../tools/index.ts";
+import type { LabApp } from "./app.ts";
+import { byId, setAttribute } from "./dom.ts";
+
+/** The texts that stand on the page whatever it shows. */
+const pageTexts: Readonly<Record<string, string>> = {
+  btnLibrary: "nav_lessons",
+  btnStudio: "nav_create",
+  mStudio: "nav_create",
+  btnOpen: "nav_openFile",
+  btnLoad: "nav_load",
+  btnMore: "nav_more",
+  btnFiles: "nav_files",
+  hFiles: "nav_filesTitle",
+  filesClose: "nav_close",
+  vPersp: "view3d",
+  vOrtho: "viewOrtho",
+  v2d: "view2d",
+  hRead: "readouts",
+  hParams: "params",
+  hExplain: "explain",
+  hRef: "reference",
+  hReport: "report",
+  hSettings: "settings",
+  lblGfx: "gfx",
+  lblDiag: "diag",
+  lblSpeed: "speed",
+  emptyText: "noPack",
+  noWebgl: "noWebgl",
+  hGoals: "goals",
+  hSteps: "steps",
+  lblExamples: "examples",
+  modeBuild: "modeBuild",
+  hOffline: "off_title",
+  hProject: "prj_title",
+  prjNote: "prj_note",
+  prjExport: "prj_export",
+  prjOpen: "prj_open",
+  prjResults: "prj_results",
+  hChallenges: "challenges",
+  hSelected: "part",
+  hMech: "hMech",
+  bStep: "step",
+};
+
+const pageNames: Readonly<Record<string, string>> = {
+  camReset: "resetCam",
+  gl: "glLabel",
+  samples: "lessons",
+};
+
+const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
+
+/** How the mode with the lesson's own model is called, by the kind of editor beside it. */
+const guidedModeKeys: Readonly<Record<string, string>> = {
+  circuit: "modeGuided",
+  mechanism: "modeGuidedMech",
+  logic: "modeGuidedLogic",
+  design: "modeGuidedDesign",
+};
+
+/** Loads the texts of a language; false when they couldn't be had, with the page as usable as before. */
+export async function ensureLanguage(tag: string): Promise<boolean> {
+  try {
+    await loadLocales(tag, [labTexts]);
+    return true;
+  } catch (error) {
+    console.warn(`texts of ${tag} not loaded:`, error);
+    return false;
+  }
+}
+
+let latestChoice = 0;
+
+/** The learner chose a language, or "auto" for the device's. */
+export async function chooseLanguage(app: LabApp, choice: string): Promise<void> {
+  const turn = ++latestChoice;
+  saveLanguageChoice(choice);
+  const tag = resolveLanguage(choice);
+  const loaded = await ensureLanguage(tag);
+  // a slow language must not replace the one chosen after it
+  if (turn !== latestChoice) return;
+  app.lang = tag;
+  app.translate();
+  if (!loaded) app.setStatus(labText(tag, "langLoadFailed", { name: tag }));
+}
+
+/** Writes every text of the page in the interface language, whatever it shows just now. */
+export function translate(app: LabApp): void {
+  const { lang, preview } = app;
+  const text = (key: string) => labText(lang, key);
+  applyLanguage(labTexts, lang);
+  setNumberLanguage(labTexts.shownLanguage(lang));
+
+  document.title = text("title");
+  if (preview) byId("title").textContent = `${text("title")} - ${text("previewBadge")}`;
+  else brand(text("title"));
+  for (const [id, key] of Object.entries(pageTexts)) setButtonLabel(byId(id), text(key));
+  for (const [id, key] of Object.entries(pageNames)) byId(id).ariaLabel = text(key);
+  byId("camReset").title = text("resetCam");
+  byId("dropHint").textContent = text(preview ? "dropHint" : "home_fileHint");
+  renderLanguageButton(byId("btnLang"), lang);
+  fixSaveWidth(app);
+  app.renderSaveState();
+
+  byId<HTMLSelectElement>("gfx")
+    .querySelectorAll("option")
+    .forEach((option, i) => {
+      option.text = text(graphicsChoices[i] ?? "");
+    });
+  app.refreshGfxNote();
+
+  app.tools = app.pack ? sceneTools(app.pack, lang) : [];
+  translateForEditor(app);
+
+  app.libUi.render();
+  app.homeUi.render();
+  app.classroom.render();
+  app.translateOffline();
+
+  if (app.editor && (app.building || app.editor.kind !== "design")) app.editor.translate();
+  if (!app.building) app.refView?.translate();
+
+  setBoardNames((id, name) => {
+    const key = boardPictureKeys.get(id);
+    return key === undefined ? name : labText(app.lang, key);
+  });
+  setKeyboardTexts((key, parameters) => labText(app.lang, key, parameters));
+
+  app.fillSamples();
+  app.buildReadoutRows();
+  app.buildParamUi();
+  app.renderReport();
+  app.renderTeacher();
+  app.refreshUi();
+  app.fitHeader();
+}
+
+/** The texts that depend on what the lesson lets the learner build. */
+function translateForEditor(app: LabApp): void {
+  const text = (key: string) => labText(app.lang, key);
+  const kind = app.editor?.kind;
+  byId("modeGuided").textContent = text(guidedModeKeys[kind ?? "circuit"] ?? "modeGuided");
+  byId("vEdit").textContent = text(app.building ? "vEdit" : "vScheme");
+  byId("hResults").textContent = text(
+    kind === "mechanism" || kind === "design" ? "m_results" : "results",
+  );
+  setAttribute(byId("v2d"), "title", kind === "mechanism" ? text("m_viewPlane") : undefined);
+}
+
+const productWord = "VORNALIS";
+
+/** The title, with all but the product's name in a part that a narrow header can hide. */
+function brand(title: string): void {
+  const heading = byId("title");
+  const rest = title.startsWith(productWord) ? title.slice(productWord.length) : "";
+  if (!/^\s+\S/.test(rest)) {
+    heading.textContent = title;
+    return;
+  }
+  const span = document.createElement("span");
+  span.className = "brand-rest";
+  span.textContent = rest;
+  heading.replaceChildren(productWord, span);
+}
+
+const saveLabels = ["save", "saveDirty", "saving", "savedShort", "saveError"];
+
+/** Makes the save button as wide as its widest state, so that the header stands still. */
+function fixSaveWidth(app: LabApp): void {
+  const button = byId("btnSave");
+  if (button.hidden) return;
+  button.style.removeProperty("min-width");
+  const widths = saveLabels.map(key => {
+    setButtonLabel(button, labText(app.lang, key));
+    return button.getBoundingClientRect().width;
+  });
+  button.style.setProperty("min-width", `${Math.ceil(Math.max(...widths))}px`);
+}

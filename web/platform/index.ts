@@ -1,0 +1,26 @@
+// What the pages take of the device they run on. What isn't named here is this folder's own.
+
+export {
+  installCoreServices as installWebPlatform,
+  sha256Hex,
+} from "../../core/src/packs/services.ts";
+export { type DatabaseStore, openDatabase } from "./database.ts";
+export { type LoadInfo, type NativeProjectBridge, NativeProjectStore } from "./deviceStore.ts";
+export { isNativeApp, nativeProjectBridge, saveUserFile } from "./host.ts";
+export { type Migration, migrateToNativeStore } from "./migration.ts";
+export * from "./offline.ts";
+export {
+  type BuilderState,
+  type ChallengeState,
+  decodeProject,
+  encodeProject,
+  fromBase64,
+  type ProjectRecord,
+  projectFormat,
+  projectFormatVersion,
+  toBase64,
+  validateProject,
+} from "./project.ts";
+export { IndexedDbProjectStore, type ProjectStore, TranslationLibrary } from "./projectStores.ts";
+export { SaveTracker } from "./saveTracker.ts";
+export { prepareNativeShell } from "./shellPage.ts";

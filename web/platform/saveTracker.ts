@@ -1,0 +1,50 @@
+export type SaveState = "clean" | "dirty" | "saving" | "saved" | "error";
+
+/**
+ * Tells whether the learner's latest change is safe. Changes are counted, so saves may end in any
+ * order: neither a late success nor a late failure of an old one speaks for newer work.
+ */
+export class SaveTracker {
+  /** The number of changes so far. */
+  revision = 0;
+  /** The latest revision that is known to be stored. */
+  confirmed = 0;
+  /** Why the latest work could not be saved. */
+  error: string | undefined;
+  private readonly pending = new Set<number>();
+
+  get state(): SaveState {
+    if (this.pending.size > 0) return "saving";
+    if (this.error !== undefined) return "error";
+    if (this.revision === 0 && this.confirmed === 0) return "clean";
+    return this.confirmed >= this.revision ? "saved" : "dirty";
+  }
+
+  change(): void {
+    this.revision++;
+    this.error = undefined;
+  }
+
+  /** The open work is what the store holds. */
+  stored(): void {
+    this.confirmed = this.revision;
+    this.error = undefined;
+  }
+
+  /** Begins a save and gives the revision that it is about. */
+  begin(): number {
+    this.pending.add(this.revision);
+    return this.revision;
+  }
+
+  done(revision: number): void {
+    this.pending.delete(revision);
+    this.confirmed = Math.max(this.confirmed, revision);
+    if (this.confirmed >= this.revision) this.error = undefined;
+  }
+
+  fail(revision: number, message: string): void {
+    this.pending.delete(revision);
+    if (this.confirmed < this.revision) this.error = message;
+  }
+}

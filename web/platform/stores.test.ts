@@ -1,0 +1,180 @@
+import "fake-indexeddb/auto";
+import { IDBFactory, IDBObjectStore } from "fake-indexeddb";
+import { beforeEach, expect, test, vi } from "vitest";
+import { sha256Hex } from "../../core/src/packs/services.ts";
+import { openDatabase } from "./database.ts";
+import { type NativeProjectBridge, NativeProjectStore } from "./deviceStore.ts";
+import { migrateToNativeStore } from "./migration.ts";
+import { fromBase64, type ProjectRecord, validateProject } from "./project.ts";
+import { IndexedDbProjectStore, TranslationLibrary } from "./projectStores.ts";
+
+const project = (name: string): ProjectRecord => ({
+  version: 2,
+  savedAt: name,
+  pack: new Uint8Array([80, 75]),
+  parameters: {},
+  edits: {},
+  lang: "en",
+  viewMode: "persp",
+  low: false,
+  speed: 1,
+});
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  globalThis.indexedDB = new IDBFactory();
+});
+
+test("the browser's store keeps the older project when a newer one cannot be written", async () => {
+  const store = new IndexedDbProjectStore();
+  expect(await store.load()).toBeUndefined();
+  await store.save(project("first"));
+
+  const put = IDBObjectStore.prototype.put;
+  vi.spyOn(IDBObjectStore.prototype, "put").mockImplementationOnce(function (
+    this: IDBObjectStore,
+    ...args: Parameters<typeof put>
+  ) {
+    // a full disk shows only after the request, when the transaction is written
+    const request = put.apply(this, args);
+    request.addEventListener("success", () => this.transaction.abort());
+    return request;
+  });
+  await expect(store.save(project("second"))).rejects.toThrow();
+  expect(await store.load()).toEqual(project("first"));
+
+  // a value that cannot be stored at all
+  const unstorable = { ...project("third"), edits: { f: () => 0 } } as unknown as ProjectRecord;
+  await expect(store.save(unstorable)).rejects.toThrow();
+  expect(await store.load()).toEqual(project("first"));
+
+  await Promise.all([store.save(project("fourth")), store.save(project("fifth"))]);
+  expect(await store.load()).toEqual(project("fifth"));
+  await store.clear();
+  expect(await store.load()).toBeUndefined();
+});
+
+test("a database gets the stores that it lacks, also from two callers at once", async () => {
+  const old = await openDatabase("vornalis", [["drafts", { keyPath: "id" }]]);
+  await old.put("drafts", { id: 1 });
+  old.close();
+  const opened = await Promise.all(
+    ["projects", "more"].map(async name => {
+      const database = await openDatabase("vornalis", [[name]]);
+      const found = database.objectStoreNames.contains(name);
+      database.close();
+      return found;
+    }),
+  );
+  expect(opened).toEqual([true, true]);
+  const database = await openDatabase("vornalis", [["projects"], ["more"]]);
+  expect(await database.getAll("drafts")).toEqual([{ id: 1 }]);
+  database.close();
+});
+
+test("translations belong to one version of one pack", async () => {
+  const library = new TranslationLibrary();
+  const keys = ["a@1.0.0#ru", "a@1.0.0#de", "a@1.0.1#de", "a@1.0.0-rc.1#de", "ab@1.0.0#de"];
+  for (const key of keys) {
+    const [id = "", version = "", locale = ""] = key.split(/[@#]/);
+    await library.put(id, version, locale, key);
+  }
+  expect(await library.forPack("a", "1.0.0")).toEqual(["a@1.0.0#de", "a@1.0.0#ru"]);
+  await library.remove("a", "1.0.0", "ru");
+  await library.remove("a", "1.0.0", "fr");
+  expect(await library.forPack("a", "1.0.0")).toEqual(["a@1.0.0#de"]);
+});
+
+/** A device that keeps two generations of each slot and takes its time. */
+class Device implements NativeProjectBridge {
+  slots = new Map<string, { data: string; generation: number }[]>();
+  calls: string[] = [];
+  /** Faults of the next calls, in order. */
+  faults: ("" | "refuse" | "distort")[] = [];
+  private generation = 0;
+
+  async save({ slot, data }: { slot: string; data: string }) {
+    const fault = await this.begin(`save ${slot}`);
+    const generation = ++this.generation;
+    if (fault === "") {
+      this.slots.set(slot, [{ data, generation }, ...(this.slots.get(slot) ?? [])].slice(0, 2));
+    }
+    this.calls.push("end");
+    return { sha256: sha256Hex(fault === "" ? fromBase64(data) : "other"), generation };
+  }
+
+  async load({ slot }: { slot: string }) {
+    const fault = await this.begin(`load ${slot}`);
+    const kept = this.slots.get(slot)?.[0];
+    this.calls.push("end");
+    if (!kept) return { found: false };
+    const sha256 = sha256Hex(fault === "" ? fromBase64(kept.data) : "other");
+    return { found: true, ...kept, sha256 };
+  }
+
+  private async begin(call: string) {
+    this.calls.push(call);
+    await new Promise(resolve => setTimeout(resolve));
+    const fault = this.faults.shift() ?? "";
+    if (fault === "refuse") {
+      this.calls.push("end");
+      throw new Error("no space left");
+    }
+    return fault;
+  }
+}
+
+test("the device's store works in order, tells each caller its own failure and loses nothing", async () => {
+  const device = new Device();
+  const store = new NativeProjectStore(device);
+  await store.save(project("first"));
+  expect(store.lastLoad).toEqual({ source: null, damaged: [], generation: null });
+
+  device.faults = ["refuse", "distort"];
+  const results = await Promise.allSettled([
+    store.save(project("second")),
+    store.save(project("third")),
+    store.load(),
+  ]);
+  expect(results).toMatchObject([
+    { reason: { message: "no space left" } },
+    { reason: { message: "the device confirmed different data than was sent" } },
+    { value: project("first") },
+  ]);
+  expect(device.calls.filter((_, i) => i % 2 === 1)).toEqual(new Array(4).fill("end"));
+  const { lastLoad } = store;
+  expect(lastLoad).toEqual({ source: "current", damaged: [], generation: 1 });
+
+  device.faults = ["distort"];
+  await expect(store.load()).rejects.toThrow("did not arrive intact (checksum)");
+  expect(store.lastLoad).toBe(lastLoad);
+});
+
+test("a project moves once from the browser to the device", async () => {
+  const browser = new IndexedDbProjectStore();
+  const move = (device: Device) =>
+    migrateToNativeStore(browser, new NativeProjectStore(device), validateProject);
+
+  expect(await move(new Device())).toEqual({ status: "nothing" });
+  await browser.save({ ...project("old"), speed: -1 });
+  expect(await move(new Device())).toEqual({ status: "invalid", detail: "speed" });
+  await browser.save(project("old"));
+
+  const device = new Device();
+  // marker, current project, the writing, the reading back
+  device.faults = ["", "", "", "distort"];
+  await expect(move(device)).rejects.toThrow("checksum");
+  expect(device.slots.has("migration")).toBe(false);
+  device.slots.clear();
+  expect(await move(device)).toEqual({
+    status: "migrated",
+    detail: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
+  expect(await new NativeProjectStore(device).load()).toEqual(project("old"));
+  expect(await browser.load()).toEqual(project("old"));
+  device.calls = [];
+  expect(await move(device)).toEqual({ status: "already" });
+  expect(device.calls).toEqual(["load migration", "end"]);
+  device.slots.delete("migration");
+  expect(await move(device)).toEqual({ status: "native-newer" });
+});

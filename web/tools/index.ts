@@ -1,0 +1,50 @@
+// Everything that the pages take from this folder. What isn't named here is the tools' own.
+
+export {
+  IndexedDbProjectStore,
+  openDatabase,
+  TranslationLibrary,
+  validateProject,
+} from "../platform/index.ts";
+export { type ChartSeries, type ChartSpec, lineChart } from "./charts/lineChart.ts";
+export { setBoardNames, setKeyboardTexts } from "./texts/boardTexts.ts";
+export {
+  type ExampleCase,
+  expectedCases,
+  type LessonOutline,
+  lessonSummary,
+  type MeasurementRow,
+  measurementRows,
+  type ParameterControl,
+  parameterControls,
+  type SceneTool,
+  sceneTools,
+  snapToControl,
+} from "./texts/lessonTexts.ts";
+export { errorText } from "./texts/refusals.ts";
+export {
+  type FillWord,
+  fillWords,
+  type MeasurementKind,
+  measurementKind,
+  type SpecialValueWords,
+  specialValueText,
+  stripMinusOneSuffix,
+  stripYesNoSuffix,
+} from "./texts/specialValues.ts";
+export { type Box, chooseLabelBox, svgEl } from "./texts/svg.ts";
+export { watchTextLanguage } from "./texts/textLanguage.ts";
+export { unitSymbol } from "./texts/units.ts";
+export {
+  type ButtonOptions,
+  decorateToolButtons,
+  makeButton,
+  setButtonLabel,
+  withIcon,
+} from "./widgets/buttons.ts";
+export { type IconName, makeIcon } from "./widgets/icons.ts";
+export { bindMenuButton, type MenuHandle } from "./widgets/menu.ts";
+export { type StyleValues, styles } from "./widgets/styles.ts";
+export { subjectArt } from "./widgets/subjectArt.ts";
+export { bindTabList, type TabListHandle } from "./widgets/tabs.ts";
+export { showToast, type ToastKind, type ToastOptions } from "./widgets/toast.ts";

@@ -1,0 +1,104 @@
+import {
+  type Box3,
+  BufferAttribute,
+  type BufferGeometry,
+  Color,
+  CustomBlending,
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  Mesh,
+  MeshBasicMaterial,
+  RingGeometry,
+  ShadowMaterial,
+  Vector3,
+  type WebGLRenderer,
+} from "three";
+
+export const backdrop = new Color(0xe9eef4);
+const groundColour = new Color(0xd3dce5);
+const towardSun = new Vector3(4, 7, 5);
+
+/**
+ * The light of the stage and the calm ground under a model. The ground is painted before everything
+ * else and hides nothing, so a body that falls past it is still seen.
+ */
+export class StageLights {
+  readonly hemi = new HemisphereLight(0xffffff, 0x8899aa, 1.1);
+  readonly sun = new DirectionalLight(0xffffff, 2.2);
+  readonly ground = new Group();
+  private readonly shade: Mesh;
+
+  constructor() {
+    const { position, shadow } = this.sun;
+    position.copy(towardSun);
+    shadow.mapSize.set(1024, 1024);
+    shadow.radius = 4;
+    this.spanShadow(6, 30);
+
+    const disc = new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2);
+    const behind = { depthTest: false, depthWrite: false };
+    const floor = new Mesh(
+      fadeOut(disc),
+      new MeshBasicMaterial({ vertexColors: true, ...behind }),
+    );
+    // it blends although it is drawn with the solid things, which is before them
+    const shadowOnly = new ShadowMaterial({ opacity: 0.25, ...behind });
+    shadowOnly.transparent = false;
+    shadowOnly.blending = CustomBlending;
+    this.shade = new Mesh(disc, shadowOnly);
+    this.shade.receiveShadow = true;
+    floor.renderOrder = -2;
+    this.shade.renderOrder = -1;
+    this.ground.add(floor, this.shade);
+    this.ground.visible = false;
+  }
+
+  private spanShadow(half: number, far: number): void {
+    const { camera } = this.sun.shadow;
+    camera.left = camera.bottom = -half;
+    camera.right = camera.top = half;
+    camera.far = far;
+    camera.updateProjectionMatrix();
+  }
+
+  applyLevel(renderer: WebGLRenderer, low: boolean): void {
+    renderer.shadowMap.enabled = !low;
+    this.sun.castShadow = !low;
+    this.sun.intensity = low ? 1.6 : 2.2;
+    this.shade.visible = !low;
+  }
+
+  /** Spends the shadow map on what the picture shows, so that a small model has fine shadows too. */
+  coverWithShadow(framed: Box3): void {
+    const centre = framed.getCenter(new Vector3());
+    const half = Math.max(0.01, framed.min.distanceTo(framed.max) * 0.75);
+    this.sun.position.copy(towardSun).setLength(half * 3).add(centre);
+    this.sun.target.position.copy(centre);
+    this.sun.target.updateMatrixWorld();
+    this.sun.shadow.normalBias = half / 250;
+    this.spanShadow(half, half * 6);
+  }
+
+  /** Lays the ground under the model, or takes it away. */
+  layGround(model: Box3 | null): void {
+    this.ground.visible = model !== null;
+    if (!model) return;
+    const { min, max } = model;
+    model.getCenter(this.ground.position).setY(min.y);
+    const radius = Math.hypot(max.x - min.x, max.z - min.z) + (max.y - min.y) / 2;
+    this.ground.scale.set(radius, 1, radius);
+  }
+}
+
+/** Colours a disc so that its rim melts into the backdrop. */
+function fadeOut(disc: BufferGeometry): BufferGeometry {
+  const places = disc.getAttribute("position");
+  const colours = new Float32Array(places.count * 3);
+  for (let i = 0; i < places.count; i++) {
+    const outward = Math.hypot(places.getX(i), places.getZ(i));
+    const share = outward ** 2 * (3 - 2 * outward);
+    groundColour.clone().lerp(backdrop, share).toArray(colours, i * 3);
+  }
+  return disc.setAttribute("color", new BufferAttribute(colours, 3));
+}

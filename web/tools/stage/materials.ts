@@ -1,0 +1,132 @@
+import {
+  Color,
+  DataTexture,
+  EquirectangularReflectionMapping,
+  FrontSide,
+  LinearFilter,
+  type Material,
+  Mesh,
+  MeshLambertMaterial,
+  MeshStandardMaterial,
+  type Object3D,
+  SRGBColorSpace,
+  Texture,
+} from "three";
+import type { VisualMaterial } from "../../../core/src/packs/documents/scene.ts";
+import { lightPerVertex } from "./vertexLight.ts";
+
+/** Red, green and blue from 0 to 1 as a display shows them, like every colour in a document. */
+export type Rgb = readonly [red: number, green: number, blue: number];
+
+type LitMaterial = MeshStandardMaterial | MeshLambertMaterial;
+
+export const displayColour = ([r, g, b]: Rgb) => new Color().setRGB(r, g, b, SRGBColorSpace);
+
+/** A fresh material every time: what recolours one visual must not touch another. */
+export function sceneMaterial(material: VisualMaterial, low: boolean): LitMaterial {
+  const [r, g, b, opacity] = material.baseColor;
+  const metalness = material.metallic ?? 0;
+  const full = new MeshStandardMaterial({
+    color: displayColour([r, g, b]),
+    metalness,
+    roughness: material.roughness ?? 0.8,
+    transparent: opacity < 1,
+    opacity,
+    // what lies behind glass or in water must show, whichever is drawn first
+    depthWrite: opacity === 1,
+    // a metal shows its surroundings; without any it would be black
+    envMap: metalness > 0 ? softRoom() : null,
+    envMapIntensity: metalness,
+  });
+  return low ? (toLow(full) as LitMaterial) : full;
+}
+
+/** The cheaper twin of a standard material, which it remembers; any other material stays. */
+export function toLow(material: Material): Material {
+  if (!(material instanceof MeshStandardMaterial)) return material;
+  const { color, map, transparent, opacity, depthWrite, emissive, side, vertexColors } = material;
+  const low = new MeshLambertMaterial({
+    color,
+    map,
+    transparent,
+    opacity,
+    depthWrite,
+    emissive,
+    side,
+    vertexColors,
+  });
+  if (!map && !vertexColors && side === FrontSide) lightPerVertex(low);
+  low.userData.hq = material;
+  return low;
+}
+
+/** The full twin of a low material, or the material itself. */
+export const toHigh = (material: Material): Material => material.userData.hq ?? material;
+
+export const materialsOf = ({ material }: Mesh): Material[] =>
+  Array.isArray(material) ? material : [material];
+
+export function eachMesh(root: Object3D, visit: (mesh: Mesh) => void): void {
+  root.traverse(object => {
+    if (object instanceof Mesh) visit(object);
+  });
+}
+
+/** Colours a visual, and lets it glow when a glow is given, at either graphics level. */
+export function recolour(root: Object3D, colour: Color, glow?: Color): void {
+  for (const material of litMaterials(root)) {
+    for (const twin of new Set([material, toHigh(material) as LitMaterial])) {
+      twin.color.copy(colour);
+      if (glow) twin.emissive?.copy(glow);
+    }
+  }
+}
+
+function litMaterials(root: Object3D): LitMaterial[] {
+  const found: LitMaterial[] = [];
+  eachMesh(root, mesh => {
+    for (const material of materialsOf(mesh)) {
+      if ("color" in material) found.push(material as LitMaterial);
+    }
+  });
+  return found;
+}
+
+const highlight = new Color(0x2a6df4);
+
+/** Gives the mesh the glow of a selected thing, or its own glow back. */
+export function setHighlight(mesh: Mesh, on: boolean): void {
+  for (const material of materialsOf(mesh)) {
+    if (!("emissive" in material)) continue;
+    const { emissive, userData } = material as LitMaterial;
+    userData.baseEmissive ??= emissive.clone();
+    emissive.copy(on ? highlight : userData.baseEmissive);
+  }
+}
+
+export function texturesOf(material: Material): Texture[] {
+  return Object.values(material).filter(value => value instanceof Texture && value !== room);
+}
+
+let room: DataTexture | undefined;
+
+/** A bright ceiling over a grey floor, in which metals are reflected. One serves every scene. */
+function softRoom(): DataTexture {
+  if (room) return room;
+  const [width, height] = [32, 16];
+  const pixels = new Uint8Array(width * height * 4);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const up = y / (height - 1);
+      const window = up > 0.6 && up < 0.85 && x % 16 < 5;
+      const level = window ? 255 : 110 + 120 * up;
+      pixels.set([level, level, Math.min(255, level * 1.03), 255], (y * width + x) * 4);
+    }
+  }
+  room = new DataTexture(pixels, width, height);
+  room.mapping = EquirectangularReflectionMapping;
+  room.colorSpace = SRGBColorSpace;
+  room.magFilter = room.minFilter = LinearFilter;
+  room.needsUpdate = true;
+  return room;
+}

@@ -1,0 +1,56 @@
+import type { MeshLambertMaterial } from "three";
+
+// The lights of the stage have no position, so a flat face is lit evenly and a round one smoothly:
+// lighting the corners gives nearly the same picture as lighting each pixel, for half the time on a
+// device that draws without a graphics chip. The colours leave the vertex as the display wants them.
+const vertexShader = `
+#include <common>
+#include <morphtarget_pars_vertex>
+#include <skinning_pars_vertex>
+#include <lights_pars_begin>
+uniform vec3 diffuse;
+uniform vec3 emissive;
+varying vec3 vColour;
+
+void main() {
+  #include <beginnormal_vertex>
+  #include <morphnormal_vertex>
+  #include <skinbase_vertex>
+  #include <skinnormal_vertex>
+  #include <defaultnormal_vertex>
+  #include <begin_vertex>
+  #include <morphtarget_vertex>
+  #include <skinning_vertex>
+  #include <project_vertex>
+
+  vec3 normalSeen = normalize(transformedNormal);
+  vec3 light = vec3(0.0);
+  #if NUM_DIR_LIGHTS > 0
+    light += max(dot(normalSeen, directionalLights[0].direction), 0.0) * directionalLights[0].color;
+  #endif
+  #if NUM_HEMI_LIGHTS > 0
+    light += getHemisphereLightIrradiance(hemisphereLights[0], normalSeen);
+  #endif
+  vec3 linear = clamp(diffuse * light * RECIPROCAL_PI + emissive, 0.0, 1.0);
+  vColour = mix(
+    pow(linear, vec3(0.41666)) * 1.055 - 0.055,
+    linear * 12.92,
+    vec3(lessThanEqual(linear, vec3(0.0031308)))
+  );
+}`;
+
+const fragmentShader = `
+uniform float opacity;
+varying vec3 vColour;
+
+void main() {
+  gl_FragColor = vec4(vColour, opacity);
+}`;
+
+export function lightPerVertex(material: MeshLambertMaterial): void {
+  material.onBeforeCompile = shader => {
+    shader.vertexShader = vertexShader;
+    shader.fragmentShader = fragmentShader;
+  };
+  material.customProgramCacheKey = () => "vertex-light";
+}

@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { keyboardText } from "./boardTexts.ts";
+import { errorMessageKey, errorText } from "./refusals.ts";
+import {
+  fillWords,
+  measurementKind,
+  specialValueText,
+  stripMinusOneSuffix,
+  stripYesNoSuffix,
+} from "./specialValues.ts";
+import { chooseLabelBox } from "./svg.ts";
+
+test("every error code has a text, its own before its family's", () => {
+  const cases = {
+    PATH_TRAVERSAL: "err_unsafe",
+    PATH_TOO_LONG: "err_damaged",
+    FILE_TOO_LARGE: "err_damaged",
+    SCHEMA_UNSUPPORTED: "err_version",
+    SCHEMA_VIOLATION: "err_invalid",
+    ENGINE_VERSION: "err_engine_missing",
+    ENGINE_PROTOCOL: "err_engine_refused",
+    ENGINE_UNSTABLE_STRUCTURE: "err_engine_unstable_structure",
+    TRANSLATION_PLACEHOLDERS: "err_translation_placeholders",
+    TRANSLATION_TOO_LARGE: "err_translation",
+    SAVE_FAILED: "err_project",
+  };
+  for (const [code, key] of Object.entries(cases)) expect(errorMessageKey(code), code).toBe(key);
+  expect(errorText("zgh", "ZIP_CORRUPT")).toBe(
+    "This file is damaged or is not a VORNALIS lesson (ZIP_CORRUPT)",
+  );
+});
+
+test("boards speak English until a page translates them", () => {
+  expect(keyboardText("kb_dropped", { name: "R1" })).toBe("R1 put down.");
+  expect(keyboardText("kb_dropped")).toBe(" put down.");
+  expect(keyboardText("kbk_part")).toBe("part");
+});
+
+test("knows which measurements speak in words", () => {
+  const cases = [
+    ["hit:s1", "1", "yesno"],
+    ["hit:s1:2", "1", undefined],
+    ["stable", "s", undefined],
+    ["checkpoint_time:c1", "s", "notReached"],
+    ["min_clearance", "mm", "none"],
+    [undefined, "1", undefined],
+  ] as const;
+  for (const [key, unit, kind] of cases) expect(measurementKind(key, unit)).toBe(kind);
+
+  const words = { yes: "yes", no: "no", notReached: "never", none: "none" };
+  expect(specialValueText("yesno", 0, words)).toBe("no");
+  expect(specialValueText("yesno", 0.5, words)).toBeNull();
+  expect(specialValueText("notReached", -1, words)).toBe("never");
+  expect(specialValueText("notReached", 0, words)).toBeNull();
+  expect(specialValueText(undefined, -1, words)).toBeNull();
+  expect(stripYesNoSuffix("Stable (1 yes, 0 no) ")).toBe("Stable");
+  expect(stripYesNoSuffix("Pipe (10 m)")).toBe("Pipe (10 m)");
+  expect(stripMinusOneSuffix("Time ( -1 if never)")).toBe("Time");
+});
+
+test("a word in place of a number may take the unit's place too", () => {
+  const fill = (text: string, unit: boolean) =>
+    fillWords(text, new Map([["t", { word: "never", unit }]]));
+  expect(fill("It rises in {t} s.", true)).toBe("It rises in never.");
+  expect(fill("It rises in {t} s.", false)).toBe("It rises in never s.");
+  expect(fill("In {t} seconds, {u} m", true)).toBe("In never seconds, {u} m");
+});
+
+test("a label goes where it covers the least and stays in the frame", () => {
+  const frame = { x0: 0, y0: 0, x1: 10, y1: 10 };
+  const outside = { x0: 9, y0: 0, x1: 11, y1: 1 };
+  const taken = { x0: 0, y0: 0, x1: 2, y1: 1 };
+  expect(chooseLabelBox([taken, taken], [], frame)).toBe(0);
+  expect(chooseLabelBox([outside, taken], [taken], frame)).toBe(1);
+  expect(chooseLabelBox([], [], frame)).toBe(0);
+});

@@ -1,0 +1,116 @@
+import { type IconName, makeIcon } from "./icons.ts";
+
+export interface ButtonOptions {
+  label: string;
+  /** How much weight the button has: `primary`, `quiet`. */
+  variant?: string;
+  size?: string;
+  icon?: IconName;
+  /** The label is then read aloud and shown as a tooltip. */
+  iconOnly?: boolean;
+  /** The label may break over lines. */
+  wrap?: boolean;
+  id?: string;
+  onClick?: (event: MouseEvent) => void;
+}
+
+export function makeButton(options: ButtonOptions): HTMLButtonElement {
+  const { label, variant, size, icon, iconOnly, wrap, id, onClick } = options;
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = ["btn", variant, size, iconOnly && "icon", wrap && "wrap"]
+    .filter(Boolean)
+    .join(" ");
+  if (id) button.id = id;
+  if (icon) button.append(makeIcon(icon));
+  button.append(labelSpan(label, iconOnly ? "visually-hidden" : "lbl"));
+  if (iconOnly) button.title = label;
+  if (onClick) button.addEventListener("click", onClick);
+  return button;
+}
+
+function labelSpan(text: string, className: string): HTMLSpanElement {
+  const span = document.createElement("span");
+  span.className = className;
+  span.textContent = text;
+  return span;
+}
+
+function childOf(element: Element, selector: string): Element | undefined {
+  return [...element.children].find(child => child.matches(selector));
+}
+
+/** Puts an icon before the element's label, once. */
+export function withIcon<T extends Element>(element: T, icon: IconName): T {
+  if (childOf(element, ".ic")) return element;
+  const label = childOf(element, ".lbl") ?? labelSpan(element.textContent ?? "", "lbl");
+  element.replaceChildren(makeIcon(icon), label);
+  return element;
+}
+
+/** Changes a button's words, in whichever place this button keeps them, and leaves its icon. */
+export function setButtonLabel(element: Element | null | undefined, text: string): void {
+  if (!element) return;
+  const label = childOf(element, ".lbl, .visually-hidden") ?? element;
+  if (label.textContent !== text) label.textContent = text;
+  if (label !== element && element.classList.contains("icon")) setAttribute(element, "title", text);
+}
+
+function setAttribute(element: Element, name: string, value: string): void {
+  if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+}
+
+const toolButtonIcons: ReadonlyMap<string, IconName> = new Map([
+  ["tUndo", "undo"],
+  ["tRedo", "redo"],
+  ["tRotate", "rotate"],
+  ["tDelete", "trash"],
+  ["tZoomOut", "minus"],
+  ["tZoomIn", "plus"],
+  ["tFit", "fit"],
+  ["tCancel", "close"],
+]);
+
+const glyphIcons: ReadonlyMap<string, IconName> = new Map([
+  ["↶", "undo"],
+  ["↷", "redo"],
+  ["⟳", "rotate"],
+  ["🗑", "trash"],
+  ["−", "minus"],
+  ["+", "plus"],
+  ["⤢", "fit"],
+]);
+
+/** Gives the tool buttons under `root` their icons, those that editors add later included. */
+export function decorateToolButtons(root: Element): void {
+  const decorate = () => {
+    for (const button of root.querySelectorAll("button.tool:not([data-decorated])")) {
+      decorateToolButton(button);
+    }
+  };
+  decorate();
+  new MutationObserver(decorate).observe(root, { childList: true, subtree: true });
+}
+
+function decorateToolButton(button: Element): void {
+  const text = button.textContent?.trim() ?? "";
+  const name = button.getAttribute("aria-label");
+  // Each editor puts its own prefix before the common ids. A glyph without another name is left
+  // alone: it is all that a screen reader has to read.
+  const icon =
+    toolButtonIcons.get(button.id) ??
+    toolButtonIcons.get(/t[A-Z][A-Za-z]*$/.exec(button.id)?.[0] ?? "") ??
+    (name === null ? undefined : glyphIcons.get(text));
+  if (icon) {
+    const label = name ?? text;
+    button.replaceChildren(makeIcon(icon));
+    button.classList.add("cmd");
+    if (label) {
+      button.setAttribute("aria-label", label);
+      button.setAttribute("title", label);
+    }
+  } else if (button.id.endsWith("Select") && !childOf(button, ".ic")) {
+    button.prepend(makeIcon("select"));
+  }
+  button.setAttribute("data-decorated", "1");
+}
