@@ -21,7 +21,7 @@ import {
   slopeScene,
 } from "../core/src/run/samplePack.ts";
 import { RunSession } from "../core/src/run/session.ts";
-import type { Figure } from "./figure.ts";
+import { type Figure, median } from "./figure.ts";
 
 const runs = 50;
 const ticks = 100;
@@ -406,7 +406,6 @@ const lessons = [
 export function figures(): Figure[] {
   const registry = createEngineRegistry();
   return lessons.flatMap(([name, pack]) => {
-    if (!registry.ids().includes(`vornalis.${name}`)) return [];//TMP
     const starts: number[] = [];
     const strides: number[] = [];
     for (let run = 0; run < runs; run++) {
@@ -420,13 +419,12 @@ export function figures(): Figure[] {
       starts.push(started - began);
       session.reset();
     }
-    return [
+    const stride = median(strides);
+    const figures = [
       { name: `${name}: start`, value: median(starts), unit: "ms" },
-      { name: `${name}: ${ticks} ticks`, value: median(strides), unit: "ms" },
+      { name: `${name}: ${ticks} ticks`, value: stride, unit: "ms" },
     ];
+    if (name !== "rigid-body") return figures;
+    return [...figures, { name, value: ticks / (stride / 1000), unit: "ticks/s" }];
   });
-}
-
-function median(times: number[]): number {
-  return times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
 }

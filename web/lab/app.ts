@@ -131,11 +131,15 @@ export class LabApp {
 
   // importing and saving
   busy = false;
+  /** Counts what was opened, so that a lesson still on its way doesn't replace a later one. */
+  openTurn = 0;
   report: PackCheckReport | undefined;
   lastError: PackProblem | undefined;
   library = new TranslationLibrary();
   saves = new SaveTracker();
   saveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The saved project's lesson, checked once for each save. */
+  savedLesson: { savedAt: string; pack: LessonPack | null } | undefined;
   migration: { status: string; detail?: string } | undefined;
 
   // graphics and frames
@@ -232,9 +236,9 @@ export class LabApp {
 
   // modes and what the stage shows
   editorHost = (): EditorHost => modes.editorHost(this);
-  setMode = (mode: LessonMode, force?: boolean) => modes.setMode(this, mode, force);
+  setMode = (mode: LessonMode) => modes.setMode(this, mode);
   showEditor = (show: boolean) => modes.showEditor(this, show);
-  drawnPack = (report?: modes.DesignReport) => modes.drawnPack(this, report);
+  drawnPack = () => modes.drawnPack(this);
   syncReference = () => modes.syncReference(this);
 
   // running
@@ -256,6 +260,8 @@ export class LabApp {
   // the learner's saved work
   markChanged = () => project.markChanged(this);
   autosaveSoon = () => project.autosaveSoon(this);
+  /** Saves at once what an automatic save is still waiting for. */
+  flushSave = () => project.flushSave(this);
   saveProject = (automatic?: boolean) => project.saveProject(this, automatic);
   loadProject = () => project.loadProject(this);
   savedWork = () => project.savedWork(this);

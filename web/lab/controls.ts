@@ -204,9 +204,11 @@ export function setViewMode(app: LabApp, mode: ViewMode): void {
   app.refreshUi();
 }
 
-/** A run waits while nobody sees it. */
+/** A run waits while nobody sees it; the page may not come back, so work is saved at once. */
 export function onVisibility(app: LabApp): void {
-  if (!document.hidden || app.runState() !== "running") return;
+  if (!document.hidden) return;
+  void app.flushSave();
+  if (app.runState() !== "running") return;
   app.driver?.pause();
   app.refreshUi();
   app.setStatus(labText(app.lang, "bgPaused"));

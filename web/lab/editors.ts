@@ -3,6 +3,7 @@ import type { LessonPack } from "../../core/src/packs/pack.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { LogicSignals } from "../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../core/src/run/session.ts";
+import type { BuilderState, ChallengeState } from "../platform/index.ts";
 import type { RunDriver, View3D } from "../tools/index.ts";
 
 /**
@@ -33,20 +34,6 @@ export interface EditorHost {
 
 export type LessonMode = "guided" | "build";
 
-/** What a project keeps of an editor. */
-export interface BuilderState {
-  design: object;
-  challenges: Record<string, ChallengeState>;
-  mode: LessonMode;
-  results?: (number | null)[];
-  view?: "2d" | "3d";
-}
-
-/** A challenge that was met; `assisted` when it was met with a ready example. */
-export interface ChallengeState {
-  assisted: boolean;
-}
-
 export interface RunHandle {
   session: RunSession;
   driver: RunDriver;
@@ -75,22 +62,26 @@ export interface LessonEditor {
   /** The lesson's task for this editor. */
   readonly spec: { readonly challenges: readonly ChallengeSpec[] };
   readonly challenges: Readonly<Record<string, ChallengeState>>;
-  /** The saved design was refused, and the lesson's own start is shown; the text says so. */
+  /**
+   * The saved design was refused, and the lesson's own start is shown; the text says so. It is read
+   * once the lesson is open, in the language that the page then has.
+   */
   readonly restoreRejected?: string;
   /** Whether the latest design has something to discuss: measured results or checked challenges. */
   readonly hasResults: boolean;
   /** Why the challenge that was checked last is not met. */
   readonly openReason?: string | null;
-  /** The drawing that covers the stage; an editor without one works in the 3D view. */
+  /** The mounted drawing that covers the stage; an editor without one works in the 3D view. */
   readonly editor?: { fit(): void };
   /** The choice between drawing and 3D view that is saved with the design. */
   view?: "2d" | "3d";
 
   mount(): void;
+  /** Ends every edit under way; nothing may report a change afterwards. */
   unmount(): void;
   translate(): void;
-  /** Shows the design in the page's 3D view. */
-  refresh3d(): void;
+  /** Shows the design in the page's 3D view; resolves when it stands there. */
+  refresh3d(): Promise<void>;
   /** A fresh run of the design, or nothing when it cannot run and the editor has said why. */
   prepare(): RunHandle | undefined;
   /** Shows why the engine refused to start the design. */

@@ -1,4 +1,5 @@
 import type { PackProblem } from "../../core/src/packs/pack.ts";
+import { messageOf, plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { errorText, showToast, type ToastKind } from "../tools/index.ts";
 import type { LabApp } from "./app.ts";
@@ -41,4 +42,10 @@ export function fail(app: LabApp, error: PackProblem, text?: string): void {
   say(app, shown, "bad", true);
   app.renderReport();
   byId<HTMLDetailsElement>("reportCard").open = true;
+}
+
+/** What was thrown, in the form of the package check; code and place are for plain exceptions. */
+export function problemOf(thrown: unknown, code: string, where: string): PackProblem {
+  if (!(thrown instanceof VornError)) return { code, message: messageOf(thrown), where };
+  return { code: thrown.code, message: plainMessage(thrown), where: thrown.where || where };
 }

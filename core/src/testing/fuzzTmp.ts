@@ -5,13 +5,13 @@ import { samplePack } from "./samplePack.ts";
 import { type Change } from "./lessonProblems.ts";
 export * from "./lessonProblems.ts";
 const registry = createEngineRegistry();
-let seed = 7;
+let seed = 99;
 const random = (n: number) => { seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0; return Math.floor(seed / 2 ** 32 * n); };
 const values = [0, -1, 1, 2, 3, 5, 0.5, 1e-9, 1e308, -1e308, 1000, "constructor", "toString", "a", "b", "s", "l", "", [], {}, null, true, false, "__proto__", "mass", {$param:"constructor"}, {$param:"mass"}, {$param:"mass", scale:1e308}];
 export function cases(lesson: Change): void {
   test("fuzz", () => {
     let sem = 0, slow = 0; const seen = new Set<string>();
-    for (let i = 0; i < 4000; i++) {
+    for (let i = 0; i < 25000; i++) {
       let what = "";
       const bytes = samplePack(p => {
         lesson(p);

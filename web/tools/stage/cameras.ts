@@ -1,11 +1,4 @@
-import {
-  type Box3,
-  MOUSE,
-  OrthographicCamera,
-  PerspectiveCamera,
-  TOUCH,
-  Vector3,
-} from "three";
+import { type Box3, MOUSE, OrthographicCamera, PerspectiveCamera, TOUCH, Vector3 } from "three";
 import { OrbitControls } from "three/examples/jsm/controls/OrbitControls.js";
 import type { View2d, View3d } from "../../../core/src/packs/documents/scene.ts";
 import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";

@@ -38,10 +38,7 @@ export class StageLights {
 
     const disc = new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2);
     const behind = { depthTest: false, depthWrite: false };
-    const floor = new Mesh(
-      fadeOut(disc),
-      new MeshBasicMaterial({ vertexColors: true, ...behind }),
-    );
+    const floor = new Mesh(fadeOut(disc), new MeshBasicMaterial({ vertexColors: true, ...behind }));
     // it blends although it is drawn with the solid things, which is before them
     const shadowOnly = new ShadowMaterial({ opacity: 0.25, ...behind });
     shadowOnly.transparent = false;
@@ -73,7 +70,10 @@ export class StageLights {
   coverWithShadow(framed: Box3): void {
     const centre = framed.getCenter(new Vector3());
     const half = Math.max(0.01, framed.min.distanceTo(framed.max) * 0.75);
-    this.sun.position.copy(towardSun).setLength(half * 3).add(centre);
+    this.sun.position
+      .copy(towardSun)
+      .setLength(half * 3)
+      .add(centre);
     this.sun.target.position.copy(centre);
     this.sun.target.updateMatrixWorld();
     this.sun.shadow.normalBias = half / 250;
@@ -89,6 +89,16 @@ export class StageLights {
     const radius = Math.hypot(max.x - min.x, max.z - min.z) + (max.y - min.y) / 2;
     this.ground.scale.set(radius, 1, radius);
   }
+
+  dispose(): void {
+    this.ground.traverse(object => {
+      if (object instanceof Mesh) {
+        object.geometry.dispose();
+        object.material.dispose();
+      }
+    });
+    this.sun.dispose();
+  }
 }
 
 /** Colours a disc so that its rim melts into the backdrop. */
@@ -98,7 +108,10 @@ function fadeOut(disc: BufferGeometry): BufferGeometry {
   for (let i = 0; i < places.count; i++) {
     const outward = Math.hypot(places.getX(i), places.getZ(i));
     const share = outward ** 2 * (3 - 2 * outward);
-    groundColour.clone().lerp(backdrop, share).toArray(colours, i * 3);
+    groundColour
+      .clone()
+      .lerp(backdrop, share)
+      .toArray(colours, i * 3);
   }
   return disc.setAttribute("color", new BufferAttribute(colours, 3));
 }

@@ -1,9 +1,6 @@
 import {
   Color,
-  DataTexture,
-  EquirectangularReflectionMapping,
   FrontSide,
-  LinearFilter,
   type Material,
   Mesh,
   MeshLambertMaterial,
@@ -13,6 +10,7 @@ import {
   Texture,
 } from "three";
 import type { VisualMaterial } from "../../../core/src/packs/documents/scene.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
 import { lightPerVertex } from "./vertexLight.ts";
 
 /** Red, green and blue from 0 to 1 as a display shows them, like every colour in a document. */
@@ -25,18 +23,14 @@ export const displayColour = ([r, g, b]: Rgb) => new Color().setRGB(r, g, b, SRG
 /** A fresh material every time: what recolours one visual must not touch another. */
 export function sceneMaterial(material: VisualMaterial, low: boolean): LitMaterial {
   const [r, g, b, opacity] = material.baseColor;
-  const metalness = material.metallic ?? 0;
   const full = new MeshStandardMaterial({
     color: displayColour([r, g, b]),
-    metalness,
+    metalness: material.metallic ?? 0,
     roughness: material.roughness ?? 0.8,
     transparent: opacity < 1,
     opacity,
     // what lies behind glass or in water must show, whichever is drawn first
     depthWrite: opacity === 1,
-    // a metal shows its surroundings; without any it would be black
-    envMap: metalness > 0 ? softRoom() : null,
-    envMapIntensity: metalness,
   });
   return low ? (toLow(full) as LitMaterial) : full;
 }
@@ -92,6 +86,14 @@ function litMaterials(root: Object3D): LitMaterial[] {
   return found;
 }
 
+/** The colour of a visual's first mesh as it was given, free of the rounding on the way. */
+export function colourOf(root: Object3D): [number, number, number] | null {
+  const [first] = litMaterials(root);
+  if (!first) return null;
+  const { r, g, b } = first.color.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
+  return [roundTo(r, 6), roundTo(g, 6), roundTo(b, 6)];
+}
+
 const highlight = new Color(0x2a6df4);
 
 /** Gives the mesh the glow of a selected thing, or its own glow back. */
@@ -105,28 +107,5 @@ export function setHighlight(mesh: Mesh, on: boolean): void {
 }
 
 export function texturesOf(material: Material): Texture[] {
-  return Object.values(material).filter(value => value instanceof Texture && value !== room);
-}
-
-let room: DataTexture | undefined;
-
-/** A bright ceiling over a grey floor, in which metals are reflected. One serves every scene. */
-function softRoom(): DataTexture {
-  if (room) return room;
-  const [width, height] = [32, 16];
-  const pixels = new Uint8Array(width * height * 4);
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      const up = y / (height - 1);
-      const window = up > 0.6 && up < 0.85 && x % 16 < 5;
-      const level = window ? 255 : 110 + 120 * up;
-      pixels.set([level, level, Math.min(255, level * 1.03), 255], (y * width + x) * 4);
-    }
-  }
-  room = new DataTexture(pixels, width, height);
-  room.mapping = EquirectangularReflectionMapping;
-  room.colorSpace = SRGBColorSpace;
-  room.magFilter = room.minFilter = LinearFilter;
-  room.needsUpdate = true;
-  return room;
+  return Object.values(material).filter(value => value instanceof Texture);
 }

@@ -23,10 +23,7 @@ export function rayThrough(
   clientY: number,
 ): Raycaster {
   const { left, top, width, height } = canvas.getBoundingClientRect();
-  const point = new Vector2(
-    ((clientX - left) / width) * 2 - 1,
-    1 - ((clientY - top) / height) * 2,
-  );
+  const point = new Vector2(((clientX - left) / width) * 2 - 1, 1 - ((clientY - top) / height) * 2);
   camera.updateMatrixWorld();
   raycaster.setFromCamera(point, camera);
   return raycaster;

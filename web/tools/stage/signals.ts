@@ -1,4 +1,4 @@
-import { Color, type Object3D, SRGBColorSpace } from "three";
+import { Color, type Object3D } from "three";
 import type { VisualMaterial } from "../../../core/src/packs/documents/scene.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import { displayColour, eachMesh, type Rgb, recolour } from "./materials.ts";
@@ -61,9 +61,9 @@ export class StageSignals {
     }
   }
 
-  applySignals(valueOf: (signal: string) => unknown): void {
+  applySignals(readSignal: (signal: string) => unknown): void {
     for (const visual of this.signals) {
-      visual.value = valueOf(visual.signal) === 1 ? 1 : 0;
+      visual.value = readSignal(visual.signal) === 1 ? 1 : 0;
       const { holder, value, on, off } = visual;
       paint(holder, displayColour(value ? on : off), value ? dimmed(on, 0.55) : black);
     }
@@ -99,11 +99,4 @@ function paint(holder: Object3D, colour: Color, glow: Color): void {
     mesh.userData.signal = true;
   });
   recolour(holder, colour, glow);
-}
-
-/** The colour as it was given, free of the rounding of the way there and back. */
-export function shownColour(color: Color): [number, number, number] {
-  const { r, g, b } = color.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
-  const clean = (x: number) => Math.round(x * 1e6) / 1e6;
-  return [clean(r), clean(g), clean(b)];
 }

@@ -7,7 +7,10 @@ const vertexShader = `
 #include <common>
 #include <morphtarget_pars_vertex>
 #include <skinning_pars_vertex>
-#include <lights_pars_begin>
+struct DirectionalLight { vec3 direction; vec3 color; };
+struct HemisphereLight { vec3 direction; vec3 skyColor; vec3 groundColor; };
+uniform DirectionalLight directionalLights[1];
+uniform HemisphereLight hemisphereLights[1];
 uniform vec3 diffuse;
 uniform vec3 emissive;
 varying vec3 vColour;
@@ -24,13 +27,10 @@ void main() {
   #include <project_vertex>
 
   vec3 normalSeen = normalize(transformedNormal);
-  vec3 light = vec3(0.0);
-  #if NUM_DIR_LIGHTS > 0
-    light += max(dot(normalSeen, directionalLights[0].direction), 0.0) * directionalLights[0].color;
-  #endif
-  #if NUM_HEMI_LIGHTS > 0
-    light += getHemisphereLightIrradiance(hemisphereLights[0], normalSeen);
-  #endif
+  DirectionalLight sun = directionalLights[0];
+  HemisphereLight sky = hemisphereLights[0];
+  vec3 light = max(dot(normalSeen, sun.direction), 0.0) * sun.color
+    + mix(sky.groundColor, sky.skyColor, 0.5 + 0.5 * dot(normalSeen, sky.direction));
   vec3 linear = clamp(diffuse * light * RECIPROCAL_PI + emissive, 0.0, 1.0);
   vColour = mix(
     pow(linear, vec3(0.41666)) * 1.055 - 0.055,

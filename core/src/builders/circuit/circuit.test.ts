@@ -8,12 +8,7 @@ import type {
 } from "../../packs/documents/builderTasks.ts";
 import { samplePack } from "../../run/samplePack.ts";
 import { RunSession } from "../../run/session.ts";
-import {
-  type CircuitCompileResult,
-  circuitLabPack,
-  circuitSignature,
-  compileCircuitDesign,
-} from "./compile.ts";
+import { circuitLabPack, circuitSignature, compileCircuitDesign } from "./compile.ts";
 import { circuitPortPosition } from "./parts.ts";
 import { circuitBuilderMetrics, circuitPartReadings } from "./readings.ts";
 import { validateCircuitDesign } from "./validate.ts";

@@ -2,29 +2,27 @@ import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 
 /**
- * The values of a run by key. A run reads the same ones at every tick, so the keys are put together
- * once and each map starts as a copy of one that has them all.
+ * The values of a run by key. A run reads the same ones at every tick, so their keys are put
+ * together once.
  */
 export class Readings<Moment> {
-  private readonly blank: DesignValueMap = {};
-  private readonly readers = new Map<string, (now: Moment) => number>();
+  private readonly readers: [key: string, read: (now: Moment) => number][] = [];
 
-  /** A key that is there already keeps its place and gets the new reader. */
-  add(key: string, reader: (now: Moment) => number): this {
-    this.blank[key] = 0;
-    this.readers.set(key, reader);
+  /** Of two readers for a key, the later one counts. */
+  add(key: string, read: (now: Moment) => number): this {
+    this.readers.push([key, read]);
     return this;
   }
 
   /** Takes over the readings of something that is a part of each moment. */
   include<Part>(readings: Readings<Part>, part: (now: Moment) => Part): this {
-    for (const [key, reader] of readings.readers) this.add(key, now => reader(part(now)));
+    for (const [key, read] of readings.readers) this.add(key, now => read(part(now)));
     return this;
   }
 
   read(now: Moment): DesignValueMap {
-    const values = { ...this.blank };
-    for (const [key, reader] of this.readers) values[key] = reader(now);
+    const values: DesignValueMap = {};
+    for (const [key, read] of this.readers) values[key] = read(now);
     return values;
   }
 }

@@ -234,6 +234,41 @@ describe("assembly", () => {
     expect(ready.bodies).toHaveLength(1);
   });
 
+  test.each([400, -320, 1120])(
+    "a driver at %s degrees finds a crank that was placed from its other end",
+    startDeg => {
+      const { mechanism } = fourBar([2, 0.5, 2, 1.5], 40, 90);
+      const [base, crank, ...others] = mechanism.links;
+      // a plate on the crank carries the knee, so that nothing but the weld says how it is turned
+      const { ready } = load({
+        ...mechanism,
+        links: [
+          base,
+          { ...crank, guess: { angleDeg: 40 } },
+          ...others,
+          { id: "plate", points: bar(0.5), guess: { angleDeg: 40 } },
+        ],
+        joints: [
+          ...mechanism.joints.slice(2).reverse(),
+          pivot("knee", "coupler.a", "plate.b"),
+          {
+            id: "weld",
+            type: "fixed",
+            a: { link: "crank", point: "a" },
+            b: { link: "plate", point: "a" },
+            angleDeg: 360,
+          },
+          mechanism.joints[0],
+        ],
+        drivers: motor(startDeg, 90),
+      });
+      const { couplerAngle } = fourBar([2, 0.5, 2, 1.5], 40, 90);
+      expect(ready.joints.drive!.position).toBeCloseTo(startDeg * degrees, 12);
+      const [, , z, w] = ready.bodies[2]!.rotation;
+      expect(2 * Math.atan2(z, w)).toBeCloseTo(couplerAngle, 9);
+    },
+  );
+
   // a crank that is a little too long: the coupler and the rocker end in line before the turn is full
   const stuck = (speed: number) => fourBar([2, 1.2, 1, 1], 60, speed).mechanism;
 

@@ -25,7 +25,8 @@ export interface ThermalReport {
 }
 
 /** A state and what follows from it; lists are in the design's order. */
-interface Moment extends ThermalState {
+interface Moment {
+  state: ThermalState;
   time: number;
   /** Watt of each link, from `a` to `b`. */
   flows: number[];
@@ -60,7 +61,8 @@ export class ThermalReadings {
 
   report(state: ThermalState): ThermalReport {
     const { bodies, links, heaters = [], sensors = [] } = this.design;
-    const { time, temperatures, flows, powers, reached, scale } = this.momentOf(state);
+    const { time, flows, powers } = this.momentOf(state);
+    const { temperatures, reached, scale } = state;
     const report: ThermalReport = {
       kind: "thermal",
       time: round(time),
@@ -91,7 +93,7 @@ export class ThermalReadings {
       gains[paths[i]!.a]! -= flows[i]!;
       gains[paths[i]!.b]! += flows[i]!;
     }
-    return { ...state, time, flows, powers, gains };
+    return { state, time, flows, powers, gains };
   }
 }
 
@@ -103,9 +105,9 @@ function* readingsOf(design: ThermalDesign, network: ThermalNetwork): Generator<
 
   yield ["time", now => now.time];
   for (const [i, { id }] of bodies.entries()) {
-    yield [`temperature:${id}`, now => now.temperatures[i]!];
-    yield [`max_temperature:${id}`, now => now.highest[i]!];
-    yield [`min_temperature:${id}`, now => now.lowest[i]!];
+    yield [`temperature:${id}`, now => now.state.temperatures[i]!];
+    yield [`max_temperature:${id}`, now => now.state.highest[i]!];
+    yield [`min_temperature:${id}`, now => now.state.lowest[i]!];
     if (!network.isFree(i)) continue;
     yield [`capacity:${id}`, () => capacities[i]!];
     const timeConstant = timeConstants.get(id);
@@ -115,32 +117,32 @@ function* readingsOf(design: ThermalDesign, network: ThermalNetwork): Generator<
   }
   for (const [i, { id }] of heaters.entries()) {
     yield [`power:${id}`, now => now.powers[i]!];
-    yield [`energy:${id}`, now => now.heaterEnergy[i]!];
+    yield [`energy:${id}`, now => now.state.heaterEnergy[i]!];
   }
   for (const [i, { id, conductance }] of paths.entries()) {
     yield [`heat_flow:${id}`, now => now.flows[i]!];
-    yield [`heat:${id}`, now => now.linkHeat[i]!];
+    yield [`heat:${id}`, now => now.state.linkHeat[i]!];
     yield [`resistance:${id}`, () => 1 / conductance];
     yield [`conductance:${id}`, () => conductance];
   }
   for (const place of free) yield [`net_heat:${bodies[place]!.id}`, now => now.gains[place]!];
   for (const [i, { id, threshold }] of sensors.entries()) {
-    yield [`reading:${id}`, now => now.temperatures[measured[i]!]!];
-    if (threshold !== undefined) yield [`reached:${id}`, now => now.reached.get(id) ?? -1];
+    yield [`reading:${id}`, now => now.state.temperatures[measured[i]!]!];
+    if (threshold !== undefined) yield [`reached:${id}`, now => now.state.reached.get(id) ?? -1];
   }
 
   const mass = sum(free, place => bodies[place]!.mass!);
-  const heated: Reading = now => sum(now.heaterEnergy, energy => energy);
+  const heated: Reading = now => sum(now.state.heaterEnergy, energy => energy);
   const stored: Reading = now =>
-    sum(free, i => capacities[i]! * (now.temperatures[i]! - bodies[i]!.initial));
+    sum(free, i => capacities[i]! * (now.state.temperatures[i]! - bodies[i]!.initial));
   yield ["total_mass", () => mass];
-  yield ["max_temperature", now => Math.max(...now.highest)];
-  yield ["min_temperature", now => Math.min(...now.lowest)];
+  yield ["max_temperature", now => Math.max(...now.state.highest)];
+  yield ["min_temperature", now => Math.min(...now.state.lowest)];
   yield ["heat_loss", now => sum(paths, ({ outward }, i) => outward * now.flows[i]!)];
   yield ["energy_heaters", heated];
   yield ["energy_stored", stored];
-  yield ["energy_out", now => now.energyOut];
-  yield ["energy_error", now => heated(now) - stored(now) - now.energyOut];
+  yield ["energy_out", now => now.state.energyOut];
+  yield ["energy_error", now => heated(now) - stored(now) - now.state.energyOut];
 }
 
 function powerAt({ power, from = 0, until = Number.POSITIVE_INFINITY }: ThermalHeater, t: number) {

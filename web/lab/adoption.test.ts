@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { samplePack } from "../../core/src/testing/samplePack.ts";
+import type { EditorContext, LessonEditor } from "./editors.ts";
+import { pagelessLab } from "./testing.ts";
+
+// an editor for the lessons that have goals; its design is the number of edits
+const editors: TestEditor[] = [];
+let mountFails = false;
+
+class TestEditor {
+  design = 0;
+  readonly host: EditorContext["host"];
+  readonly restoreRejected: string | undefined;
+
+  constructor({ host, saved }: EditorContext) {
+    this.host = host;
+    if (typeof saved?.design === "number") this.design = saved.design;
+    else if (saved) this.restoreRejected = "does not fit";
+    editors.push(this);
+  }
+  mount() {
+    if (mountFails) throw new Error("no room");
+  }
+  unmount() {}
+  async refresh3d() {}
+  state() {
+    return { design: this.design, challenges: {} };
+  }
+  edit() {
+    this.design++;
+    this.host.saveSoon();
+  }
+}
+
+vi.mock("./editors.ts", () => ({
+  lessonEditors: new Map([
+    ["goals", (context: EditorContext) => new TestEditor(context) as unknown as LessonEditor],
+  ]),
+}));
+
+const buildLesson = (id: string) =>
+  samplePack(pack => {
+    pack.manifest.id = `org.vornalis.test.${id}`;
+    pack.documents.lesson.goals = [{ textKey: "title" }];
+  });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  editors.length = 0;
+  mountFails = false;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function open(app: ReturnType<typeof pagelessLab>["app"], bytes: Uint8Array) {
+  const opened = app.importBytes(bytes);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await opened).toBe(true);
+}
+
+test("each lesson's last edit is saved with that lesson, and looking at one saves nothing", async () => {
+  const { app, store } = pagelessLab();
+  const [first, second] = [buildLesson("first"), buildLesson("second")];
+  await open(app, first);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(app.building).toBe(true);
+  expect(store.saves).toEqual([]);
+
+  editors[0]!.edit();
+  await open(app, second);
+  expect(store.saves).toMatchObject([{ pack: first, builder: { design: 1, mode: "build" } }]);
+
+  // the closed editor's belated reports concern nobody
+  editors[0]!.edit();
+  editors[0]!.host.edited();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.saves).toHaveLength(1);
+  expect(app.saves.state).toBe("dirty");
+});
+
+test("saved work comes back as it was, and the learner hears of a design that doesn't", async () => {
+  const { app, store, said } = pagelessLab();
+  await open(app, buildLesson("first"));
+  editors[0]!.edit();
+  editors[0]!.edit();
+  await app.setMode("guided");
+  app.setParam("mass", 3);
+  await app.saveProject();
+  await open(app, buildLesson("second"));
+
+  const load = async () => {
+    const loaded = app.loadProject();
+    await vi.advanceTimersByTimeAsync(1);
+    await loaded;
+  };
+  await load();
+  expect(app.pack?.manifest.id).toBe("org.vornalis.test.first");
+  expect([app.mode, app.params.mass, editors.at(-1)?.design]).toEqual(["guided", 3, 2]);
+  expect([app.saves.state, said.at(-1)]).toEqual(["saved", "Project restored."]);
+
+  store.saves.at(-1)!.builder!.design = "a drawing of something else";
+  await load();
+  expect(said.at(-1)).toBe("does not fit");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.saves).toHaveLength(1);
+});
+
+test("a refused lesson leaves the open one alone; one whose editor fails opens as an experiment", async () => {
+  const { app } = pagelessLab();
+  await open(app, buildLesson("first"));
+  const { pack, session } = app;
+  const refused = app.importBytes(new Uint8Array([0x50, 0x4b, 0]));
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await refused).toBe(false);
+  expect([app.pack, app.session, app.busy]).toEqual([pack, session, false]);
+
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  mountFails = true;
+  await open(app, buildLesson("second"));
+  expect([app.mode, app.editor, app.lastError?.message]).toEqual(["guided", undefined, "no room"]);
+  app.onStart();
+  expect(app.runState()).toBe("running");
+});
+
+test("of lessons asked for in a row the last one opens, whichever arrives first", async () => {
+  const { app } = pagelessLab();
+  const arrivals = new Map<string, (response: Response) => void>();
+  vi.stubGlobal("fetch", (path: string) => {
+    return new Promise<Response>(resolve => arrivals.set(path, resolve));
+  });
+  const opened = [app.openSample("slow"), app.openSample("quick")];
+  const arrive = async (name: string) => {
+    arrivals.get(`./packs/${name}`)?.(new Response(buildLesson(name) as BodyInit));
+    await vi.advanceTimersByTimeAsync(10);
+  };
+  await arrive("quick");
+  await arrive("slow");
+  await Promise.all(opened);
+  expect(app.pack?.manifest.id).toBe("org.vornalis.test.quick");
+  expect(app.importsOk).toBe(1);
+});

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { importFile, looksLikeJson } from "./opening.ts";
+import { pagelessLab } from "./testing.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  ["{}", true],
+  ["\uFEFF          {", true],
+  [`${" ".repeat(64)}{`, true],
+  [`${" ".repeat(65)}{`, false],
+  ["PK\u0003\u0004{", false],
+  ["", false],
+])("JSON begins with a brace after few blanks: %j", (text, json) => {
+  expect(looksLikeJson(new TextEncoder().encode(text))).toBe(json);
+});
+
+test("only a project file may be larger than a lesson", async () => {
+  const { app } = pagelessLab();
+  const limit = 25 * 1024 * 1024;
+  const read: string[] = [];
+  app.importBytes = async (_, name = "") => read.push(name) > 0;
+  for (const [name, start, size] of [
+    ["lesson", "PK", limit],
+    ["large lesson", "PK", limit + 1],
+    ["project", "{", limit + 1],
+    ["huge project", "{", 64 * 1024 * 1024 + 1],
+  ] as const) {
+    const file = new File([start, new Uint8Array(size - start.length)], name);
+    await importFile(app, file, () => {});
+  }
+  expect(read).toEqual(["lesson", "project"]);
+  expect(app.lastError).toMatchObject({ code: "ARCHIVE_TOO_LARGE", where: "huge project" });
+});

@@ -1,0 +1,167 @@
+import { checkPack } from "../../core/src/packs/check.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { type ProjectRecord, projectFormat } from "../platform/index.ts";
+import type { HistoryManner, LabApp } from "./app.ts";
+import { labBasePath, maxFileBytes } from "./catalog.ts";
+import type { LessonMode } from "./editors.ts";
+import { problemOf } from "./status.ts";
+
+export interface OpenOptions {
+  /** How the address follows; a library lesson is a step in the history. */
+  history?: HistoryManner;
+  /** The mode that was asked for with the lesson. */
+  mode?: LessonMode;
+}
+
+export interface ImportOptions extends OpenOptions {
+  /** The learner's work that the pack belongs to. */
+  project?: ProjectRecord;
+  /** Says that the lesson is open, unless there is something worse to say. */
+  opened?: () => void;
+  /** Opens without a word in the status line. */
+  quiet?: boolean;
+}
+
+/** Project files carry their pack as text, which is a third longer than its bytes. */
+const maxProjectFileBytes = 64 * 1024 * 1024;
+/** Blanks before the first brace are allowed up to here. */
+const lastBracePosition = 64;
+
+/** Opens a lesson of the library. Of several asked for in a row, the last one opens. */
+export async function openSample(
+  app: LabApp,
+  file: string,
+  options: OpenOptions = {},
+): Promise<void> {
+  if (app.busy) return;
+  const turn = ++app.openTurn;
+  let bytes: Uint8Array;
+  try {
+    const response = await fetch(`${labBasePath}packs/${file}`);
+    if (!response.ok && response.headers.has("x-vornalis-offline")) {
+      const message = labText(app.lang, "off_lessonMissing");
+      app.fail({ code: "LESSON_NOT_KEPT", message, where: file }, message);
+      return;
+    }
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    bytes = new Uint8Array(await response.arrayBuffer());
+  } catch (error) {
+    if (turn !== app.openTurn) return;
+    app.fail(problemOf(error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`));
+    return;
+  }
+  if (turn !== app.openTurn) return;
+  await app.importBytes(bytes, file, { history: "push", quiet: true, ...options });
+}
+
+/** Imports a file that was chosen or dropped; `done` is called once it has been read. */
+export async function importFile(app: LabApp, file: File, done: () => void): Promise<void> {
+  let bytes: Uint8Array | undefined;
+  try {
+    if (file.size <= (await largestSize(file))) bytes = new Uint8Array(await file.arrayBuffer());
+  } catch (error) {
+    done();
+    app.fail(problemOf(error, "FILE_UNREADABLE", file.name));
+    return;
+  }
+  done();
+  if (bytes) {
+    await app.importBytes(bytes, file.name);
+    return;
+  }
+  const message = labText(app.lang, "tooBig");
+  app.fail({ code: "ARCHIVE_TOO_LARGE", message, where: file.name });
+}
+
+async function largestSize(file: File): Promise<number> {
+  if (file.size <= maxFileBytes) return maxFileBytes;
+  const start = new Uint8Array(await file.slice(0, lastBracePosition + 1).arrayBuffer());
+  return looksLikeJson(start) ? maxProjectFileBytes : maxFileBytes;
+}
+
+/** Whether the text begins with a brace. An archive never does. */
+export function looksLikeJson(bytes: Uint8Array): boolean {
+  let at = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? 3 : 0;
+  while (at < lastBracePosition && [0x20, 0x09, 0x0a, 0x0d].includes(bytes[at] ?? 0)) at++;
+  return bytes[at] === 0x7b;
+}
+
+function jsonFormatOf(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(bytes)).format;
+  } catch {
+    // the translation import says what is wrong with it
+    return undefined;
+  }
+}
+
+/**
+ * Opens what the bytes are: a lesson, a saved project or a translation of the open lesson. Tells
+ * whether it is open; everything that was refused has then been shown.
+ */
+export async function importBytes(
+  app: LabApp,
+  bytes: Uint8Array,
+  name = "pack",
+  options: ImportOptions = {},
+): Promise<boolean> {
+  if (!options.project && looksLikeJson(bytes)) {
+    return jsonFormatOf(bytes) === projectFormat
+      ? app.importProjectFile(bytes, name)
+      : app.importTranslation(bytes, name);
+  }
+  if (app.busy) return false;
+  app.busy = true;
+  app.openTurn++;
+  try {
+    return await importPack(app, bytes, name, options);
+  } catch (error) {
+    app.fail(problemOf(error, "IMPORT_FAILED", name));
+    return false;
+  } finally {
+    app.busy = false;
+  }
+}
+
+async function importPack(
+  app: LabApp,
+  bytes: Uint8Array,
+  name: string,
+  options: ImportOptions,
+): Promise<boolean> {
+  const { history = "replace", quiet, opened, project, mode } = options;
+  const begun = performance.now();
+  app.setStatus(quiet ? "" : labText(app.lang, "importing"));
+  // the check holds the page, so the status is painted first
+  await new Promise(resolve => setTimeout(resolve));
+
+  const report = checkPack(bytes, app.registry);
+  app.report = report;
+  app.lastError = undefined;
+  if (!report.pack) {
+    app.fail(report.error ?? { code: "IMPORT_FAILED", message: "", where: name });
+    return false;
+  }
+  app.renderReport();
+  const { failure } = await app.adopt(report.pack, {
+    bytes,
+    ...(project && { project }),
+    ...(mode && { mode }),
+  });
+  app.importsOk++;
+  app.lastImportMs = performance.now() - begun;
+  if (history !== "none") app.address(history);
+
+  const rejected = app.editor?.restoreRejected;
+  if (failure !== undefined) {
+    app.fail(problemOf(failure, "IMPORT_FAILED", name));
+  } else if (project && rejected !== undefined) {
+    app.setStatus(rejected);
+    app.say(rejected, "warn");
+  } else if (opened) {
+    opened();
+  } else if (!quiet) {
+    app.setStatusFile(labText(app.lang, "fileOpened"), name);
+  }
+  return true;
+}

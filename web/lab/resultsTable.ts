@@ -1,0 +1,97 @@
+import { packText } from "../../core/src/packs/pack.ts";
+import { messageOf } from "../../core/src/protocol/error.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { saveUserFile } from "../platform/index.ts";
+import { measurementRows, unitSymbol } from "../tools/index.ts";
+import type { LabApp } from "./app.ts";
+import { byId } from "./dom.ts";
+import { exportName } from "./project.ts";
+
+/** One line of the table; what is missing at its end stays empty. */
+export type ResultRow = [
+  kind: string,
+  name: string | number,
+  label?: string,
+  value?: string | number | undefined,
+  unit?: string,
+  shown?: string,
+];
+
+const columns = "kind,name,label,value,unit,shown".split(",") as unknown as ResultRow;
+
+/** The table as spreadsheets read it, its texts marked as UTF-8. */
+export function resultsTable(rows: readonly ResultRow[]): string {
+  const line = (row: ResultRow) => columns.map((_, i) => field(row[i] ?? "")).join(",");
+  return `\uFEFF${[columns, ...rows].map(row => `${line(row)}\r\n`).join("")}`;
+}
+
+function field(value: string | number): string {
+  const text = String(value);
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** A lesson's text that a spreadsheet would run as a formula gets the mark of plain text. */
+export function plainLabel(text: string): string {
+  return /^[=+\-@\t\r]/.test(text) ? `'${text}` : text;
+}
+
+/** Saves what the last run has measured. */
+export async function exportResults(app: LabApp): Promise<void> {
+  const rows = resultRows(app);
+  if (!rows) {
+    app.setStatus(labText(app.lang, "prj_noResults"));
+    return;
+  }
+  const name = exportName(app, "csv");
+  try {
+    await saveUserFile(resultsTable(rows), name, "text/csv");
+  } catch (error) {
+    app.setStatus(messageOf(error));
+    return;
+  }
+  app.setStatusFile(labText(app.lang, "prj_resultsExported"), name);
+}
+
+function resultRows(app: LabApp): ResultRow[] | undefined {
+  const { pack, session, lang } = app;
+  if (!pack || !session?.lastState) return undefined;
+  const { manifest, experiment } = pack;
+  const rows: ResultRow[] = [
+    [
+      "lesson",
+      "id",
+      plainLabel(packText(pack, manifest.titleKey, lang)),
+      `${manifest.id}@${manifest.version}`,
+    ],
+    ["lesson", "exported", "", new Date().toISOString()],
+    ["run", "mode", "", app.building ? "build" : "experiment"],
+    ["run", "state", "", session.state],
+    ["run", "time", "", session.tick * session.timeStep, "s"],
+  ];
+  if (app.building) {
+    for (const [i, text] of resultLines().entries()) {
+      rows.push(["result", i + 1, plainLabel(text), "", "", plainLabel(text)]);
+    }
+    return rows;
+  }
+  for (const { id, labelKey, unit } of experiment.parameters) {
+    const label = plainLabel(packText(pack, labelKey, lang));
+    rows.push(["parameter", id, label, app.params[id], unitSymbol(unit)]);
+  }
+  const measured = session.measurements();
+  for (const { id, label, unit } of measurementRows(pack, lang)) {
+    const shown = document.getElementById(`m_${id}`)?.textContent ?? "";
+    rows.push(["measurement", id, plainLabel(label), measured[id], unit, shown]);
+  }
+  return rows;
+}
+
+/** The lines of the editor's results card. */
+function resultLines(): string[] {
+  const card = byId("bResults");
+  const items = Array.from(card.querySelectorAll("li, p"), item => item.textContent ?? "");
+  const trimmed = (lines: string[]) => lines.map(line => line.trim()).filter(line => line !== "");
+  const lines = trimmed(items);
+  // biome-ignore lint/performance/useDomNodeTextContent: a card without paragraphs has its lines only as they are laid out
+  return lines.length > 0 ? lines : trimmed(card.innerText.split("\n"));
+}

@@ -1,0 +1,54 @@
+import { vi } from "vitest";
+import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
+import { LabApp } from "./app.ts";
+
+/** Stands for whatever the page has under an id. */
+function element() {
+  const classList = { add() {}, remove() {}, toggle: () => false, contains: () => false };
+  return { style: {}, dataset: {}, hidden: false, classList, contains: () => false, focus() {} };
+}
+
+/** A project store in memory that keeps every save. */
+export class MemoryStore implements ProjectStore {
+  readonly saves: ProjectRecord[] = [];
+
+  async save(record: ProjectRecord): Promise<void> {
+    this.saves.push(structuredClone(record));
+  }
+
+  async load(): Promise<unknown> {
+    return structuredClone(this.saves.at(-1));
+  }
+}
+
+/**
+ * The Lab's application without its page: lessons open, run and are saved as ever, and what would be
+ * drawn is not. `said` has everything that the status line showed.
+ */
+export function pagelessLab(store = new MemoryStore()) {
+  const elements = new Map<string, object>();
+  const getElementById = (id: string) => {
+    if (!elements.has(id)) elements.set(id, element());
+    return elements.get(id);
+  };
+  vi.stubGlobal("document", { getElementById, body: element(), activeElement: null });
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+
+  const app = new LabApp(store);
+  const said: string[] = [];
+  const drawing = [
+    ...["translate", "refreshUi", "resize", "libraryShown", "address", "say"],
+    ...["renderReport", "renderFlow", "renderSaveState", "updateDiag", "updateReadouts"],
+    ...["buildParamUi", "syncParamInputs"],
+  ];
+  const nothing = () => {};
+  Object.assign(app, Object.fromEntries(drawing.map(name => [name, nothing])), {
+    ensureLanguage: async () => true,
+    setStatus: (text: string) => said.push(text),
+    setStatusFile: (label: string, name: string) => said.push(`${label}: ${name}`),
+    library: { forPack: async () => [], put: async () => {}, remove: async () => {} },
+    sheet: { show: nothing },
+    classroom: { on: false },
+  });
+  return { app, store, said };
+}

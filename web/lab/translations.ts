@@ -1,0 +1,126 @@
+import type { LessonPack } from "../../core/src/packs/pack.ts";
+import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
+import { VornError } from "../../core/src/protocol/error.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { autonymOf } from "../i18n/languageTags.ts";
+import {
+  applyLessonTranslation,
+  dropTranslationLocale,
+  type LessonTranslation,
+  loadLessonTranslation,
+} from "../i18n/lessonTranslation.ts";
+import type { ProjectRecord } from "../platform/index.ts";
+import { errorText } from "../tools/index.ts";
+import type { LabApp } from "./app.ts";
+import { problemOf } from "./status.ts";
+
+/** Adds a language to the open lesson, now and whenever the lesson is opened on this device. */
+export async function importTranslation(
+  app: LabApp,
+  bytes: Uint8Array,
+  name: string,
+): Promise<boolean> {
+  const { pack } = app;
+  let translation: LessonTranslation;
+  try {
+    if (!pack) {
+      const message = "open the lesson the translation is for first";
+      throw new VornError("TRANSLATION_NO_LESSON", message);
+    }
+    translation = loadLessonTranslation(bytes, ownPack(pack, app.ownLocales)).translation;
+  } catch (error) {
+    const problem = { ...problemOf(error, "TRANSLATION_INVALID", name), where: name };
+    app.fail(problem, `${labText(app.lang, "trRejected")}: ${errorText(app.lang, problem.code)}`);
+    return false;
+  }
+  const { locale } = translation;
+  dropTranslationLocale(pack, locale, app.ownLocales);
+  applyLessonTranslation(pack, translation);
+  app.translations = [...app.translations.filter(t => t.locale !== locale), translation];
+  translationsChanged(app);
+  const state = app.translationState(translation);
+  app.setStatus(labText(app.lang, "trAdded", { name: autonymOf(locale), state }));
+
+  if (app.preview) return true;
+  const { id, version } = pack.manifest;
+  try {
+    await app.library.put(id, version, locale, new TextDecoder().decode(bytes));
+  } catch (error) {
+    console.warn("the translation is not kept on this device:", error);
+  }
+  return true;
+}
+
+export async function removeLessonTranslation(app: LabApp, tag: string): Promise<void> {
+  const { pack } = app;
+  if (!pack || !app.translations.some(t => t.locale === tag)) return;
+  dropTranslationLocale(pack, tag, app.ownLocales);
+  app.translations = app.translations.filter(t => t.locale !== tag);
+  translationsChanged(app);
+  app.setStatus(labText(app.lang, "trRemoved", { name: autonymOf(tag) }));
+  try {
+    await app.library.remove(pack.manifest.id, pack.manifest.version, tag);
+  } catch (error) {
+    console.warn("the translation could not be removed from this device:", error);
+  }
+}
+
+function translationsChanged(app: LabApp): void {
+  app.shown.clear();
+  app.markChanged();
+  app.autosaveSoon();
+  app.translate();
+}
+
+/**
+ * Adds to a lesson that is about to open the languages that its project and this device keep for
+ * it. The project's come first: they are the ones that its work was done with.
+ */
+export async function loadTranslations(
+  app: LabApp,
+  pack: LessonPack,
+  project?: ProjectRecord,
+): Promise<LessonTranslation[]> {
+  const { id, version } = pack.manifest;
+  const kept = await app.library.forPack(id, version).catch((): string[] => []);
+  const carried = project?.translations ?? [];
+  const installed: LessonTranslation[] = [];
+  for (const text of new Set([...carried, ...kept])) {
+    try {
+      const { translation } = loadLessonTranslation(encodeUtf8(text), pack);
+      applyLessonTranslation(pack, translation);
+      installed.push(translation);
+      if (kept.includes(text)) continue;
+      app.library.put(id, version, translation.locale, text).catch((error: unknown) => {
+        console.warn("the translation is not kept on this device:", error);
+      });
+    } catch (error) {
+      console.warn("a kept translation was left out:", error);
+    }
+  }
+  return installed;
+}
+
+/**
+ * The lesson as its author made it: a new translation is judged against this, so that it may
+ * replace an added language but never one of the lesson's own.
+ */
+function ownPack(pack: LessonPack, ownLocales: readonly string[]): LessonPack {
+  return {
+    ...pack,
+    manifest: { ...pack.manifest, locales: [...ownLocales] },
+    locales: new Map([...pack.locales].filter(([tag]) => ownLocales.includes(tag))),
+  };
+}
+
+/** How far the translation is done and who vouches for it. */
+export function translationState(app: LabApp, translation: LessonTranslation): string {
+  const { status, reviewers, strings, source } = translation;
+  if (status === "verified") {
+    const who = reviewers.map(person => person.name).join(", ");
+    return labText(app.lang, "trSt_verified", { who });
+  }
+  if (status === "needs-review") return labText(app.lang, "trSt_needsReview");
+  const total = app.pack?.locales.get(source.locale)?.size ?? 0;
+  return labText(app.lang, "trSt_partial", { n: Object.keys(strings).length, total });
+}

@@ -1,0 +1,586 @@
+import {
+  Box3,
+  type Object3D,
+  type OrthographicCamera,
+  type PerspectiveCamera,
+  Quaternion,
+  Scene,
+  SRGBColorSpace,
+  Vector3,
+  WebGLRenderer,
+} from "three";
+import {
+  type Quaternion as Four,
+  roundTo,
+  type Vector3 as Triple,
+} from "../../../core/src/protocol/math.ts";
+import type { BodyPose } from "../../../core/src/run/session.ts";
+import type { SceneTool } from "../texts/lessonTexts.ts";
+import { type CameraInfo, StageCameras, type ViewMode } from "./cameras.ts";
+import { type FlowSegment, StageFlows } from "./flows.ts";
+import { corners, frameBoxes, unionOf } from "./framing.ts";
+import { backdrop, StageLights } from "./lighting.ts";
+import { colourOf, displayColour, eachMesh, materialsOf, type Rgb, recolour } from "./materials.ts";
+import { StageOverlay, type ViewOverlay } from "./overlay.ts";
+import {
+  type ClientPoint,
+  meetPlane,
+  type PickResult,
+  pickBody,
+  rayThrough,
+  toClient,
+  toScreen,
+} from "./pointing.ts";
+import { SmoothPictures } from "./smoothing.ts";
+import type { StagePack, StageScene } from "./stageScene.ts";
+import { countColours, type RenderStats, renderStats } from "./stats.ts";
+import { stillFlowsPreferred } from "./stillFlows.ts";
+import { type RotateHandleInfo, StageWorld } from "./world.ts";
+
+export interface LoadOptions {
+  /** Draws the path of every body that moves freely. */
+  traceBodies?: boolean;
+  /** Leaves the camera where it stands. */
+  keepCamera?: boolean;
+}
+
+/** A box on the screen; which way y counts is said where one is returned. */
+export interface ScreenBox {
+  x0: number;
+  x1: number;
+  y0: number;
+  y1: number;
+}
+
+/**
+ * The 3D stage: shows one scene at a time on its canvas and moves, colours, picks and frames what is
+ * in it. A page keeps one for its canvas and loads scene after scene. It draws only what changed.
+ */
+export class View3D {
+  readonly canvas: HTMLCanvasElement;
+  /** A frame is due. */
+  dirty = true;
+  /** Draws every frame, changed or not, so that drawing can be measured. */
+  forceRender = false;
+  /** Told true when the graphics context is lost and false when it is back. */
+  onContext: ((lost: boolean) => void) | null;
+  contextLost = false;
+  selected: string | null = null;
+
+  private low: boolean;
+  private readonly renderer: WebGLRenderer;
+  private readonly pictures: SmoothPictures;
+  private readonly scene = new Scene();
+  private readonly world = new StageWorld();
+  private readonly lights = new StageLights();
+  private readonly cameras: StageCameras;
+  private readonly flows = new StageFlows();
+  private readonly overlays = new StageOverlay();
+  /** The number of the newest load: the results of any other no longer count. */
+  private loadToken = 0;
+  private loaded = false;
+  private loseExt: WEBGL_lose_context | null = null;
+  private readonly listening = new AbortController();
+
+  /** Throws when the canvas can't have a WebGL context. */
+  constructor(canvas: HTMLCanvasElement, low: boolean, onContext: View3D["onContext"] = null) {
+    this.canvas = canvas;
+    this.low = low;
+    this.onContext = onContext;
+    this.renderer = new WebGLRenderer({
+      canvas,
+      antialias: false,
+      alpha: false,
+      powerPreference: low ? "low-power" : "default",
+    });
+    this.renderer.outputColorSpace = SRGBColorSpace;
+    // asking for a shader's errors waits until it is compiled
+    this.renderer.debug.checkShaderErrors = import.meta.env.DEV;
+    // shadows change with the scene, not with the camera
+    this.renderer.shadowMap.autoUpdate = false;
+    this.pictures = new SmoothPictures(this.renderer);
+
+    const { scene, lights } = this;
+    scene.background = backdrop;
+    scene.add(lights.hemi, lights.sun, this.world.group, this.flows.group, this.overlays.group);
+    scene.add(lights.ground);
+    this.cameras = new StageCameras(canvas, () => {
+      this.dirty = true;
+    });
+
+    const { signal } = this.listening;
+    canvas.addEventListener(
+      "webglcontextlost",
+      event => {
+        event.preventDefault(); // or the browser never gives the context back
+        this.contextLost = true;
+        this.onContext?.(true);
+      },
+      { signal },
+    );
+    canvas.addEventListener(
+      "webglcontextrestored",
+      () => {
+        this.contextLost = false;
+        this.markDirty();
+        this.onContext?.(false);
+      },
+      { signal },
+    );
+    this.applyQuality();
+  }
+
+  // Scenes
+
+  /**
+   * Shows another scene. Resolves when it stands there, or quietly when a newer load has overtaken
+   * this one; rejects when a shape is unknown or a model can't be read.
+   */
+  async load(
+    pack: StagePack,
+    poses: readonly BodyPose[],
+    sceneTools: readonly SceneTool[] = [],
+    options: LoadOptions = {},
+  ): Promise<void> {
+    const token = ++this.loadToken;
+    this.setFlows([]);
+    this.overlays.clear();
+    this.clear();
+    try {
+      const models = this.world.build(pack, {
+        low: () => this.low,
+        traceBodies: options.traceBodies === true,
+        wanted: () => token === this.loadToken,
+        joined: () => this.markDirty(),
+      });
+      await Promise.all(models);
+    } catch (error) {
+      if (token === this.loadToken) throw error;
+    }
+    if (token !== this.loadToken) return;
+
+    this.world.addHandle(sceneTools);
+    const keepCamera = options.keepCamera === true;
+    this.cameras.useViews(pack.scene.views, keepCamera && this.loaded);
+    this.loaded = true;
+    this.applyPoses(poses);
+    this.frame(keepCamera);
+    this.applyQuality();
+    this.cameras.setMode(this.cameras.mode, true);
+    this.showGround();
+  }
+
+  get handle(): RotateHandleInfo | null {
+    return this.world.handle;
+  }
+
+  /** Moves and resizes what is there already, which is much less than a load. */
+  updateVisuals(scene: Pick<StageScene, "visuals">): void {
+    this.world.updateVisuals(scene);
+    this.markDirty();
+  }
+
+  /** Puts the bodies where a run has them; with `grow` the picture widens when they leave it. */
+  applyPoses(poses: readonly BodyPose[], grow = false): void {
+    this.world.applyPoses(poses);
+    this.markDirty();
+    if (grow) this.grow();
+  }
+
+  worldPosition(bodyId: string): Triple | null {
+    return this.world.bodies.get(bodyId)?.getWorldPosition(new Vector3()).toArray() ?? null;
+  }
+
+  worldRotation(bodyId: string): Four | null {
+    return this.world.bodies.get(bodyId)?.getWorldQuaternion(new Quaternion()).toArray() ?? null;
+  }
+
+  visualWorldPosition(visualId: string): Triple | null {
+    let found: Object3D | undefined;
+    this.world.group.traverse(object => {
+      if (object.name === visualId && object !== this.world.group) found = object;
+    });
+    return found?.getWorldPosition(new Vector3()).toArray() ?? null;
+  }
+
+  /** Lets one body glow and shows its rotate handle; null for none. */
+  select(bodyId: string | null): void {
+    this.selected = bodyId;
+    this.world.highlight(bodyId);
+    const { handleMesh, handle } = this.world;
+    if (handleMesh) handleMesh.visible = bodyId !== null && bodyId === handle?.bodyId;
+    this.dirty = true;
+  }
+
+  /** Empties the stage and frees what the graphics chip held of it. */
+  clear(): void {
+    this.world.clear();
+    this.renderer.renderLists.dispose();
+  }
+
+  /** Ends the view; a load that still waits for its models ends quietly. */
+  dispose(): void {
+    this.loadToken++;
+    this.listening.abort();
+    this.flows.dispose();
+    this.overlays.dispose();
+    this.clear();
+    this.cameras.controls.dispose();
+    this.pictures.dispose();
+    this.lights.dispose();
+    this.renderer.dispose();
+    this.renderer.forceContextLoss();
+  }
+
+  // Cameras
+
+  /** The bounds of all that is there, or of what the picture should show. */
+  meshBounds(whole = false): Box3 | null {
+    const boxes = this.world.boxes();
+    if (whole) return boxes.length > 0 ? unionOf(boxes) : null;
+    return frameBoxes(boxes)?.bounds ?? null;
+  }
+
+  private frame(keepDirection: boolean): void {
+    const boxes = this.world.boxes();
+    const frame = frameBoxes(boxes);
+    this.cameras.useFrame(frame, boxes.length > 0 ? unionOf(boxes) : null, keepDirection);
+    if (frame) this.lights.coverWithShadow(frame.bounds);
+  }
+
+  private grow(): void {
+    const { bounds } = this.cameras;
+    this.cameras.grow(() => this.world.movingBox());
+    const grown = this.cameras.bounds;
+    if (grown && grown !== bounds) this.lights.coverWithShadow(grown);
+  }
+
+  private showGround(): void {
+    this.lights.layGround(this.viewMode === "2d" ? null : this.world.standing());
+    this.markDirty();
+  }
+
+  get viewMode(): ViewMode {
+    return this.cameras.mode;
+  }
+
+  get camera(): PerspectiveCamera | OrthographicCamera {
+    return this.cameras.current;
+  }
+
+  /** A scene without a 2D view is shown in perspective instead. */
+  setMode(mode: ViewMode, force = false): void {
+    this.cameras.setMode(mode, force);
+    this.showGround();
+  }
+
+  /** Frames the scene anew, wherever the learner has taken the camera. */
+  resetCamera(): void {
+    this.cameras.reset();
+  }
+
+  /** The height in pixels that something covers at the bottom of the canvas. */
+  setBottomInset(pixels: number): void {
+    this.cameras.setBottomInset(pixels);
+  }
+
+  resize(width: number, height: number): void {
+    this.cameras.resize(width, height);
+    this.renderer.setPixelRatio(this.pixelRatio());
+    this.renderer.setSize(this.cameras.width, this.cameras.height, false);
+  }
+
+  holdCamera(on: boolean, panAllowed = false): void {
+    this.cameras.hold(on, panAllowed);
+  }
+
+  setControlsEnabled(on: boolean): void {
+    this.cameras.controls.enabled = on;
+  }
+
+  cameraInfo(): CameraInfo {
+    return this.cameras.info();
+  }
+
+  // Graphics quality and frames
+
+  pixelRatio(): number {
+    return Math.min(window.devicePixelRatio || 1, this.low ? 1 : 2);
+  }
+
+  get lowGraphics(): boolean {
+    return this.low;
+  }
+
+  setLow(on: boolean): void {
+    this.low = on;
+    this.setFlows(this.flows.segments);
+    // the glow of the selection belongs to neither the old materials nor the new ones
+    this.world.highlight(null);
+    this.world.useLowMaterials(on);
+    this.applyQuality();
+    this.world.highlight(this.selected);
+    this.resize(this.cameras.width, this.cameras.height);
+  }
+
+  private applyQuality(): void {
+    this.lights.applyLevel(this.renderer, this.low);
+    eachMesh(this.world.group, mesh => {
+      for (const material of materialsOf(mesh)) material.needsUpdate = true;
+    });
+    this.markDirty();
+  }
+
+  /** Asks for a frame with what has changed in the scene. */
+  markDirty(): void {
+    this.dirty = true;
+    this.renderer.shadowMap.needsUpdate = true;
+  }
+
+  /** Draws a frame if one is due; returns the milliseconds it took, or -1 when none was drawn. */
+  render(): number {
+    if (this.contextLost) return -1;
+    const { scene, camera } = this;
+    if (!this.dirty && !this.forceRender) {
+      this.pictures.drawAtRest(scene, camera);
+      return -1;
+    }
+    const start = performance.now();
+    this.cameras.controls.update();
+    this.dirty = false;
+    this.overlays.sizeMarkers(camera, this.cameras.height);
+    this.pictures.drawFrame(scene, camera, this.low);
+    return performance.now() - start;
+  }
+
+  rendererName(): string {
+    const gl = this.renderer.getContext();
+    const info = gl.getExtension("WEBGL_debug_renderer_info");
+    return String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER));
+  }
+
+  loseContextForTest(): boolean {
+    this.loseExt = this.renderer.getContext().getExtension("WEBGL_lose_context");
+    this.loseExt?.loseContext();
+    return this.loseExt !== null;
+  }
+
+  restoreContextForTest(): boolean {
+    this.loseExt?.restoreContext();
+    return this.loseExt !== null;
+  }
+
+  // Pointing at things
+
+  /** The body or the rotate handle under a point of the page. */
+  pick(clientX: number, clientY: number): PickResult {
+    return pickBody(rayThrough(this.canvas, this.camera, clientX, clientY), [
+      ...this.world.bodies.values(),
+    ]);
+  }
+
+  /** Where the pointer's ray meets the plane of constant z. */
+  planePoint(clientX: number, clientY: number, z = 0): Triple | null {
+    return this.planeHit(clientX, clientY, [0, 0, z], [0, 0, 1]);
+  }
+
+  planeHit(clientX: number, clientY: number, origin: Triple, normal: Triple): Triple | null {
+    return meetPlane(rayThrough(this.canvas, this.camera, clientX, clientY), origin, normal);
+  }
+
+  private clientOf(object: Object3D | null | undefined): ClientPoint | null {
+    if (!object) return null;
+    return toClient(this.canvas, this.camera, object.getWorldPosition(new Vector3()));
+  }
+
+  /** Where a body shows; asking for the rotate handle (`"handle"`) makes it visible. */
+  toScreen(bodyId: string): ClientPoint | null {
+    if (bodyId !== "handle") return this.clientOf(this.world.bodies.get(bodyId));
+    if (this.world.handleMesh && !this.world.handleMesh.visible) {
+      this.world.handleMesh.visible = true;
+      this.dirty = true;
+    }
+    return this.clientOf(this.world.handleMesh);
+  }
+
+  project(x: number, y: number, z: number): ClientPoint {
+    return toClient(this.canvas, this.camera, new Vector3(x, y, z));
+  }
+
+  /** The overlay's markers within so many pixels of the point, the nearest first. */
+  pickMarkers(clientX: number, clientY: number, radius: number): { id: string; d: number }[] {
+    return [...this.overlays.markers]
+      .map(([id, mesh]) => {
+        const { x, y } = this.clientOf(mesh)!;
+        return { id, d: Math.hypot(x - clientX, y - clientY) };
+      })
+      .filter(({ d }) => d <= radius)
+      .sort((a, b) => a.d - b.d);
+  }
+
+  markerScreen(markerId: string): ClientPoint | null {
+    return this.clientOf(this.overlays.markers.get(markerId));
+  }
+
+  markerWorld(markerId: string): Triple | null {
+    const marker = this.overlays.markers.get(markerId);
+    return marker?.getWorldPosition(new Vector3()).toArray() ?? null;
+  }
+
+  private framedCorners(): Vector3[] {
+    const { bounds } = this.cameras;
+    return bounds ? corners(bounds).map(corner => toScreen(this.camera, corner)) : [];
+  }
+
+  /** The framed model on the canvas, from -1 to 1 across and up. */
+  modelScreenBox(): ScreenBox | null {
+    const places = this.viewMode === "2d" ? [] : this.framedCorners();
+    return places.length > 0 ? screenBox(places) : null;
+  }
+
+  /** How much of the framed model the picture holds, in eighths from 0 to 1. */
+  modelOnScreen(): number {
+    const places = this.framedCorners();
+    if (places.length === 0) return 1;
+    const inside = places.filter(({ x, y }) => Math.abs(x) <= 1.0001 && Math.abs(y) <= 1.0001);
+    return inside.length / places.length;
+  }
+
+  /** A body on the page, in client pixels. */
+  bodyScreenBox(bodyId: string): ScreenBox | null {
+    const body = this.world.bodies.get(bodyId);
+    if (!body) return null;
+    const box = new Box3().setFromObject(body);
+    if (box.isEmpty()) return null;
+    return screenBox(corners(box).map(corner => toClient(this.canvas, this.camera, corner)));
+  }
+
+  frameExtent(): { framed: number[]; whole: number[] } | null {
+    const { bounds, whole } = this.cameras;
+    if (!bounds) return null;
+    return { framed: extentOf(bounds), whole: extentOf(whole ?? bounds) };
+  }
+
+  // Colours of signals, lamps and temperatures
+
+  /** Colours the visuals that show a logic signal; only the value 1 counts as on. */
+  applySignals(readSignal: (signal: string) => unknown): void {
+    this.world.signals.applySignals(readSignal);
+    this.dirty = true;
+  }
+
+  /** Lets the lamps glow by their power. */
+  applyLamps(powerOf: (component: string) => number | null | undefined): void {
+    this.world.signals.applyLamps(powerOf);
+    this.dirty = true;
+  }
+
+  setColors(colours: Readonly<Record<string, Rgb>>): void {
+    for (const [id, colour] of Object.entries(colours)) {
+      const holder = this.world.visuals.get(id);
+      if (holder) recolour(holder, displayColour(colour));
+    }
+    this.dirty = true;
+  }
+
+  signalStates(): Record<string, 0 | 1> {
+    return this.world.signals.signalStates();
+  }
+
+  lampStates(): Record<string, number> {
+    return this.world.signals.lampStates();
+  }
+
+  visualColor(visualId: string): [number, number, number] | null {
+    const holder = this.world.visuals.get(visualId);
+    return holder ? colourOf(holder) : null;
+  }
+
+  // Pens
+
+  /** Draws the pens' paths on to where the pens are now. */
+  tracePens(): void {
+    for (const pen of this.world.pens) if (pen.trace()) this.dirty = true;
+  }
+
+  clearPens(): void {
+    for (const pen of this.world.pens) pen.clear();
+    this.dirty = true;
+  }
+
+  penPaths(): Record<string, number> {
+    return Object.fromEntries(this.world.pens.map(({ id, count }) => [id, count]));
+  }
+
+  // Overlays and flows
+
+  /** Replaces the markers and lines over the scene. */
+  setOverlay(overlay: ViewOverlay): void {
+    this.overlays.show(overlay, this.world.bodies);
+    this.dirty = true;
+  }
+
+  clearOverlay(): void {
+    this.overlays.clear();
+    this.dirty = true;
+  }
+
+  get overlay(): ViewOverlay {
+    return this.overlays.record;
+  }
+
+  setFlows(segments: readonly FlowSegment[]): void {
+    this.flows.show(segments, this.stillFlows);
+    this.dirty = true;
+  }
+
+  get stillFlows(): boolean {
+    return this.low || stillFlowsPreferred();
+  }
+
+  get flowCount(): number {
+    return this.flows.count;
+  }
+
+  get flowsMoving(): boolean {
+    return this.flows.moving;
+  }
+
+  /** Moves the flows on; false when there is nothing to move. */
+  animate(seconds: number): boolean {
+    const moved = this.flows.advance(seconds);
+    if (moved) this.dirty = true;
+    return moved;
+  }
+
+  // What diagnostics and tests read
+
+  stats(): RenderStats {
+    return renderStats(this.renderer, this.pictures, this.world.group);
+  }
+
+  /** Draws a frame and counts its clearly different colours; 1 is an empty stage. */
+  sampleColours(): number {
+    this.dirty = true;
+    this.render();
+    // in the same task, as the browser then empties the buffer
+    return countColours(this.canvas);
+  }
+
+  visualNames(): string[] {
+    const names: string[] = [];
+    this.world.group.traverse(({ name, userData }) => {
+      if (name && !userData.overlay) names.push(name);
+    });
+    return names;
+  }
+}
+
+function screenBox(places: readonly ClientPoint[]): ScreenBox {
+  const xs = places.map(({ x }) => x);
+  const ys = places.map(({ y }) => y);
+  return { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys) };
+}
+
+const extentOf = ({ min, max }: Box3) =>
+  [...min.toArray(), ...max.toArray()].map(value => roundTo(value, 3));

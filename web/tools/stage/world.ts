@@ -1,0 +1,272 @@
+import {
+  Box3,
+  type BufferGeometry,
+  Group,
+  type Material,
+  Mesh,
+  MeshBasicMaterial,
+  type Object3D,
+  SphereGeometry,
+  type Texture,
+} from "three";
+import { quaternionFromEulerDeg } from "../../../core/src/protocol/math.ts";
+import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
+import type { BodyPose } from "../../../core/src/run/session.ts";
+import type { SceneTool } from "../texts/lessonTexts.ts";
+import {
+  eachMesh,
+  materialsOf,
+  type Rgb,
+  sceneMaterial,
+  setHighlight,
+  texturesOf,
+  toHigh,
+  toLow,
+} from "./materials.ts";
+import { parseModel } from "./models.ts";
+import { PenTrace } from "./pens.ts";
+import { primitive } from "./shapes.ts";
+import { StageSignals } from "./signals.ts";
+import type { StagePack, StageScene } from "./stageScene.ts";
+
+/** How an angle that the learner turns becomes a parameter: angle = value × scale + offset. */
+export interface RotateHandleInfo {
+  bodyId: string;
+  param: string;
+  scale: number;
+  offset: number;
+}
+
+interface BuildOptions {
+  /** Asked for every material, as the level may change while a model is being read. */
+  low: () => boolean;
+  /** Draws the path of every body that moves freely. */
+  traceBodies: boolean;
+  /** Whether a model that has just been read is still wanted. */
+  wanted: () => boolean;
+  /** Called when a model has joined the scene. */
+  joined: () => void;
+}
+
+const tracedBlue: Rgb = [0.12, 0.37, 0.84];
+
+/**
+ * The things of one scene: a group for every body, which the run moves, and in it the visuals that
+ * follow the body. Picking and selecting read the `bodyId` that every object carries.
+ */
+export class StageWorld {
+  readonly group = new Group();
+  readonly bodies = new Map<string, Group>();
+  readonly visuals = new Map<string, Group>();
+  readonly signals = new StageSignals();
+  pens: PenTrace[] = [];
+  handleMesh: Mesh | null = null;
+  handle: RotateHandleInfo | null = null;
+
+  /** Builds the scene; the promises are its models, which join it when they have been read. */
+  build(pack: StagePack, options: BuildOptions): Promise<void>[] {
+    for (const { id, type } of pack.scene.bodies ?? []) {
+      const body = new Group();
+      body.name = id;
+      body.userData = { bodyId: id, moves: type !== "static" };
+      this.group.add(body);
+      this.bodies.set(id, body);
+      if (options.traceBodies && type === "dynamic") this.addPen(id, body, tracedBlue);
+    }
+
+    const materials = new Map(pack.scene.materials.map(material => [material.id, material]));
+    const models: Promise<void>[] = [];
+    for (const visual of pack.scene.visuals) {
+      const material = materials.get(visual.material ?? "");
+      const holder = this.addHolder(visual);
+      this.signals.add(visual, holder, materials);
+      if (material?.id === "pen") {
+        const [r, g, b] = material.baseColor;
+        this.addPen(visual.id, holder, [r, g, b]);
+      }
+
+      const { geometry, body } = visual;
+      if (geometry.kind === "primitive") {
+        if (!material) throw new Error(`the visual ${visual.id} has no material`);
+        const mesh = new Mesh(primitive(geometry.shape), sceneMaterial(material, options.low()));
+        attach(mesh, holder, body);
+        continue;
+      }
+      const model = parseModel(pack.files.get(geometry.asset), geometry.asset).then(root => {
+        if (!options.wanted()) return;
+        if (material) {
+          eachMesh(root, mesh => {
+            mesh.material = sceneMaterial(material, options.low());
+          });
+        }
+        attach(root, holder, body);
+        options.joined();
+      });
+      // when a later visual fails, nobody waits for this one any more
+      model.catch(() => {});
+      models.push(model);
+    }
+    return models;
+  }
+
+  private addHolder(visual: ResolvedVisual): Group {
+    const holder = new Group();
+    holder.name = visual.id;
+    placeHolder(holder, visual);
+    const turn = visual.local?.rotation;
+    if (turn) holder.quaternion.set(...quaternionFromEulerDeg(turn.eulerDeg));
+    (this.bodies.get(visual.body ?? "") ?? this.group).add(holder);
+    this.visuals.set(visual.id, holder);
+    return holder;
+  }
+
+  private addPen(id: string, holder: Object3D, colour: Rgb): void {
+    const pen = new PenTrace(id, holder, colour);
+    this.group.add(pen.line);
+    this.pens.push(pen);
+  }
+
+  /** Builds the ball by which the learner turns a body, if the lesson has such a tool. */
+  addHandle(tools: readonly SceneTool[]): void {
+    for (const tool of tools) {
+      const body = this.bodies.get(tool.body);
+      if (tool.type !== "rotate-handle" || !body) continue;
+      const ball = new MeshBasicMaterial({ color: 0xff7a00, depthTest: false, transparent: true });
+      const handle = new Mesh(new SphereGeometry(0.11, 20, 12), ball);
+      handle.renderOrder = 10;
+      handle.position.set(...tool.handle);
+      handle.visible = false;
+      // a finger needs more to hit than the eye needs to see
+      const target = new Mesh(
+        new SphereGeometry(0.3, 8, 6),
+        new MeshBasicMaterial({ visible: false }),
+      );
+      handle.add(target);
+      handle.userData = target.userData = { bodyId: tool.body, isHandle: true };
+      body.add(handle);
+      this.handleMesh = handle;
+      const { parameter: param, scale, offset } = tool;
+      this.handle = { bodyId: tool.body, param, scale, offset };
+      return;
+    }
+  }
+
+  updateVisuals(scene: Pick<StageScene, "visuals">): void {
+    for (const visual of scene.visuals) {
+      const holder = this.visuals.get(visual.id);
+      if (holder) placeHolder(holder, visual);
+    }
+  }
+
+  applyPoses(poses: readonly BodyPose[]): void {
+    for (const { id, position, rotation } of poses) {
+      const body = this.bodies.get(id);
+      body?.position.set(...position);
+      body?.quaternion.set(...rotation);
+    }
+  }
+
+  /** Every mesh but the handle and what an editor drew over the scene. */
+  eachOwnMesh(visit: (mesh: Mesh) => void): void {
+    eachMesh(this.group, mesh => {
+      if (!mesh.userData.isHandle && !mesh.userData.overlay) visit(mesh);
+    });
+  }
+
+  /** Lets the meshes of one body glow; a mesh that shows a signal keeps the signal's glow. */
+  highlight(bodyId: string | null): void {
+    this.eachOwnMesh(mesh => {
+      const { signal, bodyId: own } = mesh.userData;
+      if (!signal) setHighlight(mesh, bodyId !== null && own === bodyId);
+    });
+  }
+
+  useLowMaterials(low: boolean): void {
+    this.eachOwnMesh(mesh => {
+      const swapped = materialsOf(mesh).map(material => {
+        const other = low ? toLow(material) : toHigh(material);
+        if (!low && other !== material) material.dispose();
+        return other;
+      });
+      mesh.material = Array.isArray(mesh.material) ? swapped : swapped[0]!;
+    });
+  }
+
+  /** The world boxes of all meshes, hidden ones too. */
+  boxes(): Box3[] {
+    const boxes: Box3[] = [];
+    this.group.updateMatrixWorld();
+    eachMesh(this.group, mesh => {
+      const box = boxOf(mesh);
+      if (!box.isEmpty()) boxes.push(box);
+    });
+    return boxes;
+  }
+
+  movingBox(): Box3 {
+    const moving = new Box3();
+    for (const body of this.bodies.values()) {
+      if (body.userData.moves) moving.expandByObject(body);
+    }
+    return moving;
+  }
+
+  /** What stands on the ground: all of it, when something that never moves reaches lowest. */
+  standing(): Box3 | null {
+    const whole = new Box3();
+    let fixedFrom = Number.POSITIVE_INFINITY;
+    this.eachOwnMesh(mesh => {
+      const box = boxOf(mesh);
+      whole.union(box);
+      const body = this.bodies.get(mesh.userData.bodyId);
+      if (!body?.userData.moves) fixedFrom = Math.min(fixedFrom, box.min.y);
+    });
+    return fixedFrom <= whole.min.y + 1e-6 ? whole : null;
+  }
+
+  /** Empties the stage and frees what the graphics chip held of it. */
+  clear(): void {
+    const geometries = new Set<BufferGeometry>();
+    const materials = new Set<Material>();
+    const textures = new Set<Texture>();
+    this.group.traverse(object => {
+      if (!("geometry" in object && "material" in object)) return;
+      const drawn = object as Mesh; // or a line, which holds the same two
+      geometries.add(drawn.geometry);
+      for (const material of materialsOf(drawn)) materials.add(material).add(toHigh(material));
+    });
+    for (const material of materials) {
+      for (const texture of texturesOf(material)) textures.add(texture);
+    }
+    this.group.clear();
+    for (const held of [...geometries, ...textures, ...materials]) held.dispose();
+    this.bodies.clear();
+    this.visuals.clear();
+    this.signals.clear();
+    this.pens = [];
+    this.handleMesh = null;
+    this.handle = null;
+  }
+}
+
+function boxOf(mesh: Mesh): Box3 {
+  const { geometry } = mesh;
+  if (!geometry.boundingBox) geometry.computeBoundingBox();
+  return geometry.boundingBox!.clone().applyMatrix4(mesh.matrixWorld);
+}
+
+function placeHolder(holder: Group, { local, scale }: ResolvedVisual): void {
+  if (local?.position) holder.position.set(...local.position);
+  if (scale) holder.scale.set(...scale);
+}
+
+function attach(model: Object3D, holder: Group, bodyId: string | null): void {
+  model.traverse(object => {
+    object.userData.bodyId = bodyId;
+  });
+  eachMesh(model, mesh => {
+    mesh.receiveShadow = true;
+    mesh.castShadow = bodyId !== null;
+  });
+  holder.add(model);
+}
