@@ -1,3 +1,5 @@
+import type { StructureReport } from "../../core/src/engines/structures/analysis.ts";
+import type { StructureDesign } from "../../core/src/engines/structures/document.ts";
 import type { DesignDocument } from "../../core/src/packs/documents/design.ts";
 import { type LessonPack, packText } from "../../core/src/packs/pack.ts";
 import { plainMessage, type VornError } from "../../core/src/protocol/error.ts";
@@ -20,7 +22,7 @@ import {
 /** How the stage shows the lesson's own design of one kind. */
 export interface DesignKindScenes {
   /** Draws the design, with the state of its run where `shows` asks for one. */
-  scene(design: DesignDocument, low: boolean, state: DesignReport | null): StageScene;
+  scene(design: DesignDocument, low: boolean, state?: DesignReport | null): StageScene;
   /** Whether the picture has the run's state: always, or only what has come of it in the end. */
   shows?: "state" | "outcome";
 }
@@ -33,7 +35,8 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
   [
     "structure",
     {
-      scene: (design, low, state) => trussScene(design, low, state && { state }),
+      scene: (design: StructureDesign, low: boolean, state?: StructureReport | null) =>
+        trussScene(design, low, state ? { state } : null),
       shows: "outcome",
     },
   ],

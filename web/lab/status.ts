@@ -38,8 +38,8 @@ export function fail(app: LabApp, error: PackProblem, text?: string): void {
   app.importsRejected++;
   app.lastError = error;
   const shown = text ?? `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
-  setStatus(shown, true);
-  say(app, shown, "bad", true);
+  app.setStatus(shown, true);
+  app.say(shown, "bad", true);
   app.renderReport();
   byId<HTMLDetailsElement>("reportCard").open = true;
 }

@@ -6,7 +6,34 @@ export {
   TranslationLibrary,
   validateProject,
 } from "../platform/index.ts";
+export type { BoardEvent, BoardTarget, KeyboardStop } from "./boards/boardTarget.ts";
+export { type BoardOptions, BoardView, type DragKind, type Release } from "./boards/boardView.ts";
 export { type ChartSeries, type ChartSpec, lineChart } from "./charts/lineChart.ts";
+export { controlColours, controlScene } from "./design/control/scene.ts";
+export { fluidScene } from "./design/fluid/scene.ts";
+export { pressureScaleFormat } from "./design/fluid/texts.ts";
+export { opticsScene } from "./design/optics/scene.ts";
+export { pcbScene } from "./design/pcb/scene.ts";
+export { programPanelScene } from "./design/program/scene.ts";
+export { programEngineError, programStateName, programWords } from "./design/program/texts.ts";
+export { robotScene, robotStartPoses } from "./design/robot/scene.ts";
+export { renderScaleLegend } from "./design/scaleLegend.ts";
+export { trussScene } from "./design/structure/scene.ts";
+export { structureEngineError } from "./design/structure/texts.ts";
+export {
+  experimentStopTime,
+  TemperatureTrace,
+  thermalChart,
+  thermalChartBodies,
+} from "./design/thermal/chart.ts";
+export { thermalBodyColours, thermalScene } from "./design/thermal/scene.ts";
+export { thermalEngineError, thermalObjectNamer } from "./design/thermal/texts.ts";
+export type { ViewMode } from "./stage/cameras.ts";
+export type { FlowSegment } from "./stage/flows.ts";
+export type { ViewOverlay } from "./stage/overlay.ts";
+export { RunDriver } from "./stage/runDriver.ts";
+export type { StagePack, StageScene } from "./stage/stageScene.ts";
+export { View3D } from "./stage/view3d.ts";
 export { setBoardNames, setKeyboardTexts } from "./texts/boardTexts.ts";
 export {
   type ExampleCase,
@@ -48,10 +75,3 @@ export { type StyleValues, styles } from "./widgets/styles.ts";
 export { subjectArt } from "./widgets/subjectArt.ts";
 export { bindTabList, type TabListHandle } from "./widgets/tabs.ts";
 export { showToast, type ToastKind, type ToastOptions } from "./widgets/toast.ts";
-export { type BoardOptions, type BoardTarget, BoardView } from "./boards/boardView.ts";
-export type { ViewMode } from "./stage/cameras.ts";
-export type { FlowSegment } from "./stage/flows.ts";
-export type { ViewOverlay } from "./stage/overlay.ts";
-export { RunDriver } from "./stage/runDriver.ts";
-export type { StagePack, StageScene } from "./stage/stageScene.ts";
-export { View3D } from "./stage/view3d.ts";

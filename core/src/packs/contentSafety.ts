@@ -17,32 +17,38 @@ const schemePattern =
 const addressPointer = /^(?:\/homepage|\/license\/url|\/authors\/[0-9]+\/url)$/;
 
 /** Refuses a document in which any text looks like script or points outside the pack. */
-export function rejectActiveStrings(value: unknown, path: string, pointer = ""): void {
-  if (typeof value === "string") {
-    if (scriptLikePattern.test(value)) {
-      throw new VornError(
-        "ACTIVE_CONTENT",
-        "script-like content in string value",
-        `${path}#${pointer}`,
-      );
+export function rejectActiveStrings(value: unknown, path: string): void {
+  // the way to the current value; as a pointer it is needed only for the rare suspicious text
+  const tokens: string[] = [];
+  const pointer = () => tokens.map(token => `/${escapePointerToken(token)}`).join("");
+  const visit = (value: unknown): void => {
+    if (typeof value === "string") {
+      if (scriptLikePattern.test(value)) {
+        throw new VornError(
+          "ACTIVE_CONTENT",
+          "script-like content in string value",
+          `${path}#${pointer()}`,
+        );
+      }
+      if (
+        schemePattern.test(value.trim()) &&
+        !(/^https?:\/\//.test(value) && addressPointer.test(pointer()))
+      ) {
+        throw new VornError(
+          "EXTERNAL_REFERENCE",
+          `URL / scheme references are not allowed here: ${JSON.stringify(value.slice(0, 60))}`,
+          `${path}#${pointer()}`,
+        );
+      }
+    } else if (typeof value === "object" && value !== null) {
+      for (const key of Object.keys(value)) {
+        tokens.push(key);
+        visit((value as Record<string, unknown>)[key]);
+        tokens.pop();
+      }
     }
-    if (
-      schemePattern.test(value.trim()) &&
-      !(addressPointer.test(pointer) && /^https?:\/\//.test(value))
-    ) {
-      throw new VornError(
-        "EXTERNAL_REFERENCE",
-        `URL / scheme references are not allowed here: ${JSON.stringify(value.slice(0, 60))}`,
-        `${path}#${pointer}`,
-      );
-    }
-  } else if (Array.isArray(value)) {
-    for (let i = 0; i < value.length; i++) rejectActiveStrings(value[i], path, `${pointer}/${i}`);
-  } else if (typeof value === "object" && value !== null) {
-    for (const [key, member] of Object.entries(value)) {
-      rejectActiveStrings(member, path, `${pointer}/${escapePointerToken(key)}`);
-    }
-  }
+  };
+  visit(value);
 }
 
 /** Reads every model, image and text of a pack and refuses what is not plain content. */

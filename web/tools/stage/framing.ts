@@ -67,7 +67,7 @@ export function frameBoxes(boxes: readonly Box3[]): Frame | null {
 }
 
 /** The box that all others stand over, when there is one. */
-function findFloor(boxes: readonly Box3[]): Box3 | undefined {
+export function findFloor(boxes: readonly Box3[]): Box3 | undefined {
   if (boxes.length < 2) return undefined;
   const footprint = ({ min, max }: Box3) => (max.x - min.x) * (max.z - min.z);
   const widest = boxes.reduce((a, b) => (footprint(b) > footprint(a) ? b : a));

@@ -25,7 +25,8 @@ export function sceneMaterial(material: VisualMaterial, low: boolean): LitMateri
   const [r, g, b, opacity] = material.baseColor;
   const full = new MeshStandardMaterial({
     color: displayColour([r, g, b]),
-    metalness: material.metallic ?? 0,
+    // a metal shows its surroundings; the stage has none, which would leave it dark
+    metalness: (material.metallic ?? 0) * 0.5,
     roughness: material.roughness ?? 0.8,
     transparent: opacity < 1,
     opacity,

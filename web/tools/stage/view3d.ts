@@ -17,6 +17,7 @@ import {
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import type { SceneTool } from "../texts/lessonTexts.ts";
 import { type CameraInfo, StageCameras, type ViewMode } from "./cameras.ts";
+import { ContactShades } from "./contactShades.ts";
 import { type FlowSegment, StageFlows } from "./flows.ts";
 import { corners, frameBoxes, unionOf } from "./framing.ts";
 import { backdrop, StageLights } from "./lighting.ts";
@@ -73,12 +74,15 @@ export class View3D {
   private readonly scene = new Scene();
   private readonly world = new StageWorld();
   private readonly lights = new StageLights();
+  private readonly shades = new ContactShades();
   private readonly cameras: StageCameras;
   private readonly flows = new StageFlows();
   private readonly overlays = new StageOverlay();
   /** The number of the newest load: the results of any other no longer count. */
   private loadToken = 0;
   private loaded = false;
+  /** Something other than the camera has moved: its shadows are due too. */
+  private moved = true;
   private loseExt: WEBGL_lose_context | null = null;
   private readonly listening = new AbortController();
 
@@ -96,14 +100,13 @@ export class View3D {
     this.renderer.outputColorSpace = SRGBColorSpace;
     // asking for a shader's errors waits until it is compiled
     this.renderer.debug.checkShaderErrors = import.meta.env.DEV;
-    // shadows change with the scene, not with the camera
     this.renderer.shadowMap.autoUpdate = false;
     this.pictures = new SmoothPictures(this.renderer);
 
     const { scene, lights } = this;
     scene.background = backdrop;
     scene.add(lights.hemi, lights.sun, this.world.group, this.flows.group, this.overlays.group);
-    scene.add(lights.ground);
+    scene.add(lights.ground, this.shades.mesh);
     this.cameras = new StageCameras(canvas, () => {
       this.dirty = true;
     });
@@ -228,6 +231,7 @@ export class View3D {
     this.cameras.controls.dispose();
     this.pictures.dispose();
     this.lights.dispose();
+    this.shades.dispose();
     this.renderer.dispose();
     this.renderer.forceContextLoss();
   }
@@ -256,7 +260,10 @@ export class View3D {
   }
 
   private showGround(): void {
-    this.lights.layGround(this.viewMode === "2d" ? null : this.world.standing());
+    const { solid, surfaces, standing } = this.world.ground();
+    const flat = this.viewMode === "2d";
+    this.lights.layGround(flat ? null : standing);
+    this.shades.useScene(solid, flat ? [] : surfaces);
     this.markDirty();
   }
 
@@ -325,6 +332,7 @@ export class View3D {
 
   private applyQuality(): void {
     this.lights.applyLevel(this.renderer, this.low);
+    this.shades.besideShadows = !this.low;
     eachMesh(this.world.group, mesh => {
       for (const material of materialsOf(mesh)) material.needsUpdate = true;
     });
@@ -334,7 +342,7 @@ export class View3D {
   /** Asks for a frame with what has changed in the scene. */
   markDirty(): void {
     this.dirty = true;
-    this.renderer.shadowMap.needsUpdate = true;
+    this.moved = true;
   }
 
   /** Draws a frame if one is due; returns the milliseconds it took, or -1 when none was drawn. */
@@ -348,6 +356,12 @@ export class View3D {
     const start = performance.now();
     this.cameras.controls.update();
     this.dirty = false;
+    if (this.moved) {
+      this.moved = false;
+      this.world.group.updateMatrixWorld();
+      this.shades.update();
+      this.renderer.shadowMap.needsUpdate = true;
+    }
     this.overlays.sizeMarkers(camera, this.cameras.height);
     this.pictures.drawFrame(scene, camera, this.low);
     return performance.now() - start;

@@ -8,11 +8,14 @@ import {
   type Object3D,
   SphereGeometry,
   type Texture,
+  Vector3,
 } from "three";
 import { quaternionFromEulerDeg } from "../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import type { SceneTool } from "../texts/lessonTexts.ts";
+import type { Surface } from "./contactShades.ts";
+import { findFloor, unionOf } from "./framing.ts";
 import {
   eachMesh,
   materialsOf,
@@ -46,6 +49,14 @@ interface BuildOptions {
   wanted: () => boolean;
   /** Called when a model has joined the scene. */
   joined: () => void;
+}
+
+export interface StageGround {
+  solid: Mesh[];
+  /** The highest first. */
+  surfaces: Surface[];
+  /** The bounds of a scene that stands on the open ground. */
+  standing: Box3 | null;
 }
 
 const tracedBlue: Rgb = [0.12, 0.37, 0.84];
@@ -211,17 +222,25 @@ export class StageWorld {
     return moving;
   }
 
-  /** What stands on the ground: all of it, when something that never moves reaches lowest. */
-  standing(): Box3 | null {
-    const whole = new Box3();
-    let fixedFrom = Number.POSITIVE_INFINITY;
-    this.eachOwnMesh(mesh => {
-      const box = boxOf(mesh);
-      whole.union(box);
-      const body = this.bodies.get(mesh.userData.bodyId);
-      if (!body?.userData.moves) fixedFrom = Math.min(fixedFrom, box.min.y);
-    });
-    return fixedFrom <= whole.min.y + 1e-6 ? whole : null;
+  /** What the things of the scene stand on, as far as it stays where it is. */
+  ground(): StageGround {
+    const meshes: Mesh[] = [];
+    this.eachOwnMesh(mesh => meshes.push(mesh));
+    const boxes = meshes.map(boxOf);
+    const whole = unionOf(boxes);
+    const stays = (mesh: Mesh) => !this.bodies.get(mesh.userData.bodyId)?.userData.moves;
+
+    const surfaces: Surface[] = [];
+    const floor = findFloor(boxes);
+    const floorMesh = floor && meshes[boxes.indexOf(floor)];
+    if (floorMesh && stays(floorMesh) && isLevel(floorMesh)) {
+      surfaces.push({ y: floor.max.y, edges: floor });
+    }
+    // a scene whose lowest thing may move hangs in the air
+    const stands = meshes.some((mesh, i) => stays(mesh) && boxes[i]!.min.y < whole.min.y + 1e-6);
+    if (stands) surfaces.push({ y: whole.min.y });
+    const solid = meshes.filter(mesh => !materialsOf(mesh).some(({ transparent }) => transparent));
+    return { solid, surfaces, standing: stands ? whole : null };
   }
 
   /** Empties the stage and frees what the graphics chip held of it. */
@@ -248,6 +267,9 @@ export class StageWorld {
     this.handle = null;
   }
 }
+
+const isLevel = ({ matrixWorld }: Mesh) =>
+  new Vector3(0, 1, 0).transformDirection(matrixWorld).y > 0.999;
 
 function boxOf(mesh: Mesh): Box3 {
   const { geometry } = mesh;

@@ -1,4 +1,4 @@
-import { describeEngine, EngineError, lazyMember } from "../../protocol/engine.ts";
+import { describeEngine, EngineError } from "../../protocol/engine.ts";
 import { DesignEngine } from "../designEngine.ts";
 import { type ThermalDesign, thermalLimits } from "./document.ts";
 import { ThermalNetwork, type ThermalState } from "./network.ts";
@@ -73,11 +73,7 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
   }
 
   protected override state() {
-    const { readings, now } = this;
-    const members = {};
-    lazyMember(members, "values", () => readings.values(now));
-    lazyMember(members, "design", () => readings.report(now));
-    return members;
+    return this.readings.read(this.now);
   }
 
   protected override save(): object {

@@ -52,16 +52,15 @@ export class ThermalReadings {
     this.readings = [...readingsOf(design, network)];
   }
 
-  values(state: ThermalState): DesignValueMap {
+  read(state: ThermalState): { values: DesignValueMap; design: ThermalReport } {
     const now = this.momentOf(state);
     const values: DesignValueMap = {};
     for (const [key, read] of this.readings) values[key] = round(read(now));
-    return values;
+    return { values, design: this.report(now) };
   }
 
-  report(state: ThermalState): ThermalReport {
+  private report({ state, time, flows, powers }: Moment): ThermalReport {
     const { bodies, links, heaters = [], sensors = [] } = this.design;
-    const { time, flows, powers } = this.momentOf(state);
     const { temperatures, reached, scale } = state;
     const report: ThermalReport = {
       kind: "thermal",

@@ -1,0 +1,269 @@
+import { roundTo } from "../../../core/src/protocol/math.ts";
+import { keyboardText } from "../texts/boardTexts.ts";
+import { svgEl } from "../texts/svg.ts";
+import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
+import type { BoardView } from "./boardView.ts";
+import { revealing } from "./viewRect.ts";
+
+const edge = 0.6; // board units that the cursor keeps from the edge of the view
+const sameRow = 0.3; // board units
+const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
+  ["ArrowLeft", [-1, 0]],
+  ["ArrowRight", [1, 0]],
+  ["ArrowUp", [0, -1]],
+  ["ArrowDown", [0, 1]],
+]);
+
+/**
+ * The keyboard cursor of a board. It does what a finger does, through the same hooks, and says what
+ * is under it and what came of every action.
+ */
+export class BoardKeyboard {
+  /** In board units; nowhere until the board is focused for the first time. */
+  cursor: readonly [x: number, y: number] | undefined;
+  private carry: { target: BoardTarget; from: readonly [number, number] } | undefined;
+  private lastSaid = "";
+  private announcing = 0;
+  private readonly board: BoardView;
+  readonly mark: SVGGElement;
+  private readonly help: HTMLElement;
+  private readonly live: HTMLElement;
+
+  constructor(board: BoardView, help: HTMLElement, live: HTMLElement) {
+    this.board = board;
+    this.help = help;
+    this.live = live;
+    this.mark = svgEl("g", { class: "kcursor", "pointer-events": "none" }, board.root);
+    svgEl("circle", { r: 0.42, class: "kcursor-out" }, this.mark);
+    svgEl("circle", { r: 0.42, class: "kcursor-in" }, this.mark);
+    for (const [x, y] of arrows.values()) {
+      const arm = { x1: 0.25 * x, y1: 0.25 * y, x2: 0.7 * x, y2: 0.7 * y };
+      svgEl("line", { ...arm, class: "kcursor-in" }, this.mark);
+    }
+    this.showMark(false);
+  }
+
+  destroy(): void {
+    cancelAnimationFrame(this.announcing);
+  }
+
+  private showMark(on: boolean): void {
+    this.mark.setAttribute("visibility", on ? "visible" : "hidden");
+    this.help.hidden = !on;
+  }
+
+  /** The board has the focus. */
+  show(): void {
+    const [width, height] = this.board.boardSize;
+    this.cursor ??= [Math.round(width / 2), Math.round(height / 2)];
+    this.showMark(true);
+    this.place();
+    this.say(this.nameHere());
+  }
+
+  /** The focus has left; nothing stays in the air. */
+  hide(): void {
+    this.showMark(false);
+    this.putBack();
+  }
+
+  key(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey || !this.cursor) return;
+    if (!this.act(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  /** Whether the key meant something here. */
+  private act(event: KeyboardEvent): boolean {
+    const { key } = event;
+    const arrow = arrows.get(key);
+    if (arrow) {
+      const step = event.shiftKey ? 0.25 : 1;
+      this.moveBy(arrow[0] * step, arrow[1] * step);
+    } else if (key === " " || (key === "Enter" && (this.carry || !this.board.ownsEnter()))) {
+      if (this.carry) this.drop();
+      else this.tapHere();
+    } else if (isG(event) && !this.carry) {
+      this.pickUp();
+    } else if (key === "Escape" && this.carry) {
+      this.putBack();
+    } else if (key === "PageDown" || key === "]") {
+      this.jump(1);
+    } else if (key === "PageUp" || key === "[") {
+      this.jump(-1);
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  /** Draws the cursor above everything and brings it into view. */
+  private place(): void {
+    const { board, mark } = this;
+    const [x, y] = this.here;
+    const view = revealing(board.vb, x, y, edge);
+    if (view.x !== board.vb.x || view.y !== board.vb.y) board.moveView(view);
+    mark.setAttribute("transform", `translate(${x} ${y})`);
+    if (board.root.lastElementChild !== mark) board.root.append(mark);
+  }
+
+  private get here(): readonly [number, number] {
+    return this.cursor ?? [0, 0];
+  }
+
+  /** What a finger would touch at the cursor. */
+  private touch(): { target: BoardTarget; event: BoardEvent } {
+    const { x: clientX, y: clientY } = this.board.toClient(...this.here);
+    const event: BoardEvent = {
+      target: this.board.elementAt(clientX, clientY),
+      clientX,
+      clientY,
+      pointerType: "touch",
+      pointerId: -1,
+      isPrimary: true,
+      button: 0,
+      buttons: 0,
+      preventDefault() {},
+      stopPropagation() {},
+    };
+    return { target: this.board.pick(event), event };
+  }
+
+  private moveBy(dx: number, dy: number): void {
+    const [width, height] = this.board.boardSize;
+    const [x, y] = this.here;
+    const within = (value: number, size: number) => Math.min(Math.max(value, -0.5), size + 0.5);
+    this.moveTo(within(x + dx, width), within(y + dy, height));
+    if (!this.carry) this.say(this.nameHere());
+  }
+
+  private moveTo(x: number, y: number): void {
+    this.cursor = [x, y];
+    this.place();
+    if (this.carry) this.board.dragMove(this.carry.target, x, y, this.touch().event);
+  }
+
+  private tapHere(): void {
+    const { board } = this;
+    const { target, event } = this.touch();
+    const release = board.press(target, event);
+    board.tap(target, event);
+    release?.();
+    this.lastSaid = "";
+    // by then the tap has changed what is to be named
+    cancelAnimationFrame(this.announcing);
+    this.announcing = requestAnimationFrame(() => this.say(this.nameHere()));
+  }
+
+  private pickUp(): void {
+    const { target } = this.touch();
+    const name = this.nameOf(target);
+    if (!target.kind || this.board.dragKind(target) !== "drag") {
+      this.say(keyboardText("kb_fixed", { name }), true);
+      return;
+    }
+    this.carry = { target, from: this.here };
+    this.board.dragStart(target, ...this.here);
+    this.say(keyboardText("kb_carry", { name }), true);
+  }
+
+  private drop(): void {
+    const target = this.carry?.target;
+    if (!target) return;
+    this.carry = undefined;
+    this.board.dragEnd(target, this.touch().event);
+    this.say(keyboardText("kb_dropped", { name: this.nameOf(target) }), true);
+  }
+
+  /** For the drawing this is a drag that ends where it began. */
+  private putBack(): void {
+    if (!this.carry) return;
+    const { target, from } = this.carry;
+    this.moveTo(...from);
+    this.carry = undefined;
+    this.board.dragEnd(target, this.touch().event);
+    this.say(keyboardText("kb_back", { name: this.nameOf(target) }), true);
+  }
+
+  /** Everything on the board that can be reached, in reading order. */
+  stops(): KeyboardStop[] {
+    const { board } = this;
+    const stops = new Map<string, KeyboardStop>();
+    for (const element of board.root.querySelectorAll("[data-kind]")) {
+      const target = dataOf(element);
+      const { left, top, width, height } = element.getBoundingClientRect();
+      const identity = identityOf(target);
+      if (!target.kind || target.kind === "board" || (width === 0 && height === 0)) continue;
+      if (stops.has(identity)) continue;
+      const [x, y] = board.toBoard(left + width / 2, top + height / 2);
+      // the way over the screen and back loses the last digits, and a cursor on the grid stays there
+      stops.set(identity, { target, x: roundTo(x, 4), y: roundTo(y, 4) });
+    }
+    for (const stop of board.extraStops()) stops.set(identityOf(stop.target), stop);
+    return inReadingOrder([...stops.values()]);
+  }
+
+  private jump(direction: 1 | -1): void {
+    const stops = this.stops();
+    const stop = nextStop(stops, this.here, direction);
+    if (!stop) {
+      this.say(keyboardText("kb_empty"), true);
+      return;
+    }
+    this.moveTo(stop.x, stop.y);
+    if (!this.carry) this.say(this.nameOf(stop.target), true);
+  }
+
+  nameOf(target: BoardTarget): string {
+    const { kind, id, ref, part, port } = target;
+    if (!kind || kind === "board") return keyboardText("kb_empty");
+    const name = this.board.describe(target) || id || ref || [part, port].filter(Boolean).join(" ");
+    return keyboardText("kb_named", { kind: keyboardText(`kbk_${kind}`), name }).trim();
+  }
+
+  private nameHere(): string {
+    return this.nameOf(this.touch().target);
+  }
+
+  /** Moving about within one thing doesn't repeat its name; what an action did is always said. */
+  private say(text: string, force = false): void {
+    if (!force && text === this.lastSaid) return;
+    this.lastSaid = text;
+    this.live.textContent = text;
+  }
+}
+
+/** On a keyboard without Latin letters, the key that bears the G elsewhere counts. */
+const isG = ({ key, code }: KeyboardEvent) =>
+  key.toLowerCase() === "g" || (code === "KeyG" && !/^[a-z]$/i.test(key));
+
+/** Two drawn elements of the same identity are one thing. */
+const identityOf = ({ kind, id, part, port, ref }: BoardTarget) =>
+  JSON.stringify([kind ?? "", id ?? "", part ?? "", port ?? "", ref ?? ""]);
+
+/** Row by row; a row begins with its highest stop. */
+export function inReadingOrder(stops: readonly KeyboardStop[]): KeyboardStop[] {
+  const rows: KeyboardStop[][] = [];
+  for (const stop of [...stops].sort((a, b) => a.y - b.y)) {
+    const row = rows.at(-1);
+    if (row && stop.y - row[0]!.y <= sameRow) row.push(stop);
+    else rows.push([stop]);
+  }
+  return rows.flatMap(row => row.sort((a, b) => a.x - b.x));
+}
+
+/** The stop after or before the cursor; at either end it goes on at the other. */
+export function nextStop(
+  stops: readonly KeyboardStop[],
+  [x, y]: readonly [number, number],
+  direction: 1 | -1,
+): KeyboardStop | undefined {
+  const here = stops.findIndex(stop => Math.hypot(stop.x - x, stop.y - y) <= 0.05);
+  if (here >= 0) return stops.at((here + direction) % stops.length);
+  const ahead = stops.filter(stop => {
+    const down = (stop.y - y) * direction;
+    return down > sameRow || (Math.abs(down) <= sameRow && (stop.x - x) * direction > 0);
+  });
+  return direction === 1 ? (ahead[0] ?? stops[0]) : (ahead.at(-1) ?? stops.at(-1));
+}

@@ -1,0 +1,447 @@
+import { boardName, keyboardText } from "../texts/boardTexts.ts";
+import { svgEl } from "../texts/svg.ts";
+import { BoardKeyboard } from "./boardKeyboard.ts";
+import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
+import { centredOn, frameAbove, type ViewRect, type ZoomLimits, zoomAbout } from "./viewRect.ts";
+
+export interface BoardOptions {
+  /** The svg's id; what belongs to it is named after it. */
+  id: string;
+  /** The board's English name, which the page translates. */
+  label: string;
+  /** From the bottom to the top. */
+  layers: readonly string[];
+  /** The board's width and height in its units, asked whenever they are needed. */
+  board: () => readonly [width: number, height: number];
+  /** The narrowest view that a learner may zoom in to, in board units; 3 when absent. */
+  closest?: number;
+}
+
+/** A drag moves a thing, which the keyboard can do too; a custom one is for pointers alone. */
+export type DragKind = "drag" | "custom" | "pan";
+
+export type Release = () => void;
+
+interface Press {
+  kind: "tap" | DragKind;
+  pointer: number;
+  x: number;
+  y: number;
+  target: BoardTarget;
+  moved: boolean;
+  view: ViewRect;
+  release: Release | undefined;
+}
+
+interface Pinch {
+  kind: "pinch";
+  view: ViewRect;
+  /** Pixels between the fingers when they came down. */
+  spread: number;
+  /** The point of the board that was between them. */
+  middle: readonly [number, number];
+}
+
+const slack = 8; // px that a tap may wander
+const margin = 0.6; // board units around a fitted board
+const wheelStep = 1.15;
+
+/**
+ * The base of every two-dimensional drawing that is worked on: an svg whose viewBox is the camera
+ * over a board, with panning, zooming, taps and drags, and a keyboard cursor that does the same. A
+ * drawing fills the layers, marks what can be reached with `data-kind`, and answers the hooks; it
+ * calls `fit` at the end of its constructor.
+ */
+export abstract class BoardView {
+  readonly root: SVGSVGElement;
+  readonly layers = new Map<string, SVGGElement>();
+  readonly keyboard: BoardKeyboard;
+  /** What the svg shows. */
+  vb: ViewRect = { x: 0, y: 0, w: 1, h: 1 };
+  /** The view is still the one that the last framing chose. */
+  untouched = false;
+  /** Names a thing for the screen reader; empty for what has only its id. */
+  describe: (target: BoardTarget) => string = () => "";
+
+  private readonly options: BoardOptions;
+  private readonly help: HTMLElement;
+  private readonly live: HTMLElement;
+  private readonly resizer: ResizeObserver;
+  private resizeFrame = 0;
+  private readonly listening = new AbortController();
+  private readonly pointers = new Map<number, { x: number; y: number }>();
+  private gesture: Press | Pinch | undefined;
+  private framedWidth = 1;
+
+  constructor(container: HTMLElement, options: BoardOptions) {
+    const { id, label } = options;
+    this.options = options;
+    if (getComputedStyle(container).position === "static") container.style.position = "relative";
+    this.root = svgEl("svg", {
+      id,
+      class: "editor-svg",
+      role: "application",
+      tabindex: 0,
+      "aria-label": boardName(id, label),
+      "data-name": label,
+      "aria-describedby": `${id}Help`,
+    });
+    const grid = svgEl(
+      "pattern",
+      // the tile begins between the dots, as it would cut off one at its corner
+      { id: `${id}Grid`, x: 0.5, y: 0.5, width: 1, height: 1, patternUnits: "userSpaceOnUse" },
+      svgEl("defs", {}, this.root),
+    );
+    svgEl("circle", { cx: 0.5, cy: 0.5, r: 0.05, class: "grid-dot" }, grid);
+    for (const layer of options.layers) {
+      this.layers.set(layer, svgEl("g", { class: `layer-${layer}` }, this.root));
+    }
+    this.help = paragraph(`${id}Help`, "kb-help", keyboardText("kb_help"));
+    this.help.hidden = true;
+    this.live = paragraph(`${id}Live`, "visually-hidden", "");
+    this.live.setAttribute("aria-live", "polite");
+    container.append(this.root, this.help, this.live);
+    this.keyboard = new BoardKeyboard(this, this.help, this.live);
+
+    this.listen();
+    this.resizer = new ResizeObserver(() => {
+      cancelAnimationFrame(this.resizeFrame);
+      this.resizeFrame = requestAnimationFrame(() => {
+        if (this.untouched) this.refit();
+        else this.render();
+      });
+    });
+    this.resizer.observe(this.root);
+  }
+
+  private listen(): void {
+    const { root, keyboard } = this;
+    const { signal } = this.listening;
+    root.addEventListener("keydown", event => keyboard.key(event), { signal });
+    root.addEventListener("focus", () => keyboard.show(), { signal });
+    root.addEventListener("blur", () => keyboard.hide(), { signal });
+    root.addEventListener("pointerdown", event => this.down(event), { signal });
+    root.addEventListener("pointermove", event => this.move(event), { signal });
+    root.addEventListener("pointerup", event => this.up(event), { signal });
+    root.addEventListener("pointercancel", event => this.cancel(event), { signal });
+    root.addEventListener(
+      "wheel",
+      event => {
+        event.preventDefault();
+        const at = this.toBoard(event.clientX, event.clientY);
+        this.zoomAt(event.deltaY > 0 ? wheelStep : 1 / wheelStep, ...at);
+      },
+      { signal, passive: false },
+    );
+  }
+
+  /** Takes the board off the page; no hook is called afterwards. */
+  destroy(): void {
+    this.listening.abort();
+    this.resizer.disconnect();
+    cancelAnimationFrame(this.resizeFrame);
+    this.keyboard.destroy();
+    for (const element of [this.help, this.live, this.root]) element.remove();
+  }
+
+  // What a drawing answers
+
+  /** Draws the layers anew; called after every change of the view. */
+  abstract render(): void;
+
+  /** Asked once a press has begun to move: what moving it does, if anything. */
+  abstract dragKind(target: BoardTarget): DragKind | null;
+
+  /** A press that didn't move, or the keyboard's tap. */
+  abstract tap(target: BoardTarget, event: BoardEvent): void;
+
+  /** A press begins; what is returned is called once when it has ended, in whatever way. */
+  press(_target: BoardTarget, _event: BoardEvent): Release | undefined {
+    return undefined;
+  }
+
+  dragStart(_target: BoardTarget, _x: number, _y: number): void {}
+
+  dragMove(_target: BoardTarget, _x: number, _y: number, _event: BoardEvent): void {}
+
+  /** Without an event the drag was broken off: nothing may come of where it ended. */
+  dragEnd(_target: BoardTarget, _event: BoardEvent | null): void {}
+
+  /** What a pointer points at. */
+  pick(event: BoardEvent): BoardTarget {
+    // the events of a captured pointer all name the svg, wherever the pointer is
+    const { target, clientX, clientY } = event;
+    const touched = target === this.root ? this.elementAt(clientX, clientY) : target;
+    const marked = touched instanceof Element ? touched.closest("[data-kind]") : null;
+    return marked && this.root.contains(marked) ? dataOf(marked) : {};
+  }
+
+  /** The topmost thing drawn at a point of the page, the keyboard's cursor aside. */
+  elementAt(clientX: number, clientY: number): Element {
+    const { root, keyboard } = this;
+    const drawn = document
+      .elementsFromPoint(clientX, clientY)
+      .find(found => found !== root && root.contains(found) && !keyboard.mark.contains(found));
+    return drawn ?? root;
+  }
+
+  /** True while the drawing uses Enter for something else than a tap. */
+  ownsEnter(): boolean {
+    return false;
+  }
+
+  /** Places for the keyboard beside the elements that carry `data-kind`. */
+  extraStops(): KeyboardStop[] {
+    return [];
+  }
+
+  /** The fewest pixels per unit at which the drawing can be read; 0 when it doesn't matter. */
+  readableScale(): number {
+    return 0;
+  }
+
+  // The view
+
+  get boardSize(): readonly [width: number, height: number] {
+    return this.options.board();
+  }
+
+  /** Fills a shape with a dot at every whole unit. */
+  get gridFill(): string {
+    return `url(#${this.options.id}Grid)`;
+  }
+
+  /** 1 when the whole board is shown, more when zoomed in. */
+  get zoomLevel(): number {
+    return (this.boardSize[0] + 2 * margin) / this.vb.w;
+  }
+
+  toBoard(clientX: number, clientY: number): [x: number, y: number] {
+    const matrix = this.root.getScreenCTM();
+    if (!matrix) return [0, 0];
+    const { x, y } = new DOMPoint(clientX, clientY).matrixTransform(matrix.inverse());
+    return [x, y];
+  }
+
+  toClient(x: number, y: number): { x: number; y: number } {
+    const matrix = this.root.getScreenCTM();
+    const point = new DOMPoint(x, y);
+    return matrix ? point.matrixTransform(matrix) : point;
+  }
+
+  /**
+   * Pixels per board unit, for what keeps its size on the screen. In a classroom they count for less,
+   * so that such things are drawn larger.
+   */
+  pxPerUnit(): number {
+    const { clientWidth, clientHeight } = this.root;
+    const scale = Math.min(clientWidth / this.vb.w, clientHeight / this.vb.h) || 20;
+    return scale / (numberOf(document.body, "--ui-scale") || 1);
+  }
+
+  applyViewBox(): void {
+    const { x, y, w, h } = this.vb;
+    this.root.setAttribute("viewBox", [x, y, w, h].map(plainDecimal).join(" "));
+    this.render();
+  }
+
+  /** Shows the whole board. */
+  fit(): void {
+    const [width, height] = this.boardSize;
+    this.show({ x: -margin, y: -margin, w: width + 2 * margin, h: height + 2 * margin });
+  }
+
+  /** Called when the size has changed and the learner hasn't moved the view. */
+  refit(): void {
+    this.fit();
+  }
+
+  /** The pixels at the bottom that something covers. */
+  clearance(): number {
+    return numberOf(this.root, "--board-clear");
+  }
+
+  framing(rect: ViewRect): ViewRect {
+    const { clientWidth, clientHeight } = this.root;
+    return frameAbove(rect, clientWidth, clientHeight, this.clearance());
+  }
+
+  show(rect: ViewRect): void {
+    this.vb = this.framing(rect);
+    this.framedWidth = this.vb.w;
+    this.untouched = true;
+    this.applyViewBox();
+  }
+
+  /** Zooms in around a point until the drawing can be read there. */
+  readable(x: number, y: number): void {
+    const needed = this.readableScale();
+    const { clientWidth, clientHeight } = this.root;
+    const scale = this.pxPerUnit();
+    if (needed === 0 || !clientWidth || !clientHeight || scale >= needed) return;
+    const before = this.vb;
+    const share = scale / needed;
+    this.vb = { ...before, w: before.w * share, h: before.h * share };
+    this.centreOn(x, y, before);
+  }
+
+  centreOn(x: number, y: number, within: ViewRect): void {
+    this.vb = centredOn(this.vb, x, y, within);
+    this.applyViewBox();
+  }
+
+  /** Whether a box around a point is on the screen; yes while there is no screen to ask. */
+  shows(x: number, y: number, rx: number, ry: number): boolean {
+    const frame = this.root.getBoundingClientRect();
+    if (!this.root.getScreenCTM() || frame.width === 0) return true;
+    const from = this.toClient(x - rx, y - ry);
+    const to = this.toClient(x + rx, y + ry);
+    return (
+      from.x >= frame.left - 1 &&
+      from.y >= frame.top - 1 &&
+      to.x <= frame.right + 1 &&
+      to.y <= frame.bottom + 1
+    );
+  }
+
+  /** Scales the width of the view, about a point of the board: above 1 zooms out. */
+  zoomAt(factor: number, x: number, y: number): void {
+    this.moveView(zoomAbout(this.vb, factor, x, y, this.zoomLimits()));
+  }
+
+  zoom(factor: number): void {
+    const { x, y, w, h } = this.vb;
+    this.zoomAt(factor, x + w / 2, y + h / 2);
+  }
+
+  /** Whoever sees the whole board can always come back to it. */
+  private zoomLimits(): ZoomLimits {
+    return {
+      closest: Math.min(this.options.closest ?? 3, this.framedWidth),
+      widest: Math.max(80, this.framedWidth),
+    };
+  }
+
+  /** Moves the view for the learner; from then on it stays when the size changes. */
+  moveView(view: ViewRect): void {
+    this.vb = view;
+    this.untouched = false;
+    this.applyViewBox();
+  }
+
+  // Pointers
+
+  private down(event: PointerEvent): void {
+    this.root.setPointerCapture(event.pointerId);
+    this.pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    if (this.pointers.size > 2) return;
+    if (this.pointers.size === 2) {
+      this.breakOff();
+      this.startPinch();
+      return;
+    }
+    event.preventDefault();
+    const target = this.pick(event);
+    const gesture: Press = {
+      kind: "tap",
+      pointer: event.pointerId,
+      x: event.clientX,
+      y: event.clientY,
+      target,
+      moved: false,
+      view: this.vb,
+      release: undefined,
+    };
+    this.gesture = gesture;
+    gesture.release = this.press(target, event);
+  }
+
+  private startPinch(): void {
+    const [a, b] = [...this.pointers.values()];
+    if (!a || !b) return;
+    this.gesture = {
+      kind: "pinch",
+      view: this.vb,
+      spread: Math.hypot(a.x - b.x, a.y - b.y),
+      middle: this.toBoard((a.x + b.x) / 2, (a.y + b.y) / 2),
+    };
+  }
+
+  private move(event: PointerEvent): void {
+    if (!this.pointers.has(event.pointerId)) return;
+    this.pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    const { gesture } = this;
+    if (gesture?.kind === "pinch") this.pinch(gesture);
+    else if (gesture?.pointer === event.pointerId) this.moveBy(gesture, event);
+  }
+
+  private pinch({ view, spread, middle }: Pinch): void {
+    const [a, b] = [...this.pointers.values()];
+    if (!a || !b) return;
+    const factor = spread / Math.max(Math.hypot(a.x - b.x, a.y - b.y), 1);
+    this.moveView(zoomAbout(view, factor, ...middle, this.zoomLimits()));
+  }
+
+  private moveBy(gesture: Press, event: PointerEvent): void {
+    const { target, view } = gesture;
+    const dx = event.clientX - gesture.x;
+    const dy = event.clientY - gesture.y;
+    if (!gesture.moved) {
+      if (Math.hypot(dx, dy) < slack) return;
+      gesture.moved = true;
+      gesture.kind = this.dragKind(target) ?? "tap";
+      if (isDrag(gesture)) this.dragStart(target, ...this.toBoard(gesture.x, gesture.y));
+    }
+    if (isDrag(gesture)) {
+      this.dragMove(target, ...this.toBoard(event.clientX, event.clientY), event);
+    } else if (gesture.kind === "pan") {
+      const perPixel = view.w / (this.root.clientWidth || 1);
+      this.moveView({ ...view, x: view.x - dx * perPixel, y: view.y - dy * perPixel });
+    }
+  }
+
+  private up(event: PointerEvent): void {
+    this.pointers.delete(event.pointerId);
+    const { gesture } = this;
+    if (!gesture) return;
+    if (gesture.kind === "pinch") {
+      if (this.pointers.size === 0) this.gesture = undefined;
+      return;
+    }
+    if (gesture.pointer !== event.pointerId) return;
+    this.gesture = undefined;
+    gesture.release?.();
+    if (isDrag(gesture)) this.dragEnd(gesture.target, event);
+    else if (!gesture.moved) this.tap(gesture.target, event);
+  }
+
+  private cancel(event: PointerEvent): void {
+    this.pointers.delete(event.pointerId);
+    this.breakOff();
+  }
+
+  private breakOff(): void {
+    const { gesture } = this;
+    this.gesture = undefined;
+    if (!gesture || gesture.kind === "pinch") return;
+    gesture.release?.();
+    if (isDrag(gesture)) this.dragEnd(gesture.target, null);
+  }
+}
+
+const isDrag = ({ kind }: Press) => kind === "drag" || kind === "custom";
+
+function paragraph(id: string, className: string, text: string): HTMLElement {
+  const element = document.createElement("p");
+  element.id = id;
+  element.className = className;
+  element.textContent = text;
+  return element;
+}
+
+/** The number at the beginning of a custom property, 0 without one. */
+const numberOf = (element: Element, property: string) =>
+  Number.parseFloat(getComputedStyle(element).getPropertyValue(property)) || 0;
+
+/** Very small numbers would otherwise be written with an exponent. */
+const plainDecimal = (value: number) => String(Number(value.toFixed(9)));

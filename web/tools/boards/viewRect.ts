@@ -1,0 +1,73 @@
+/** A part of a board in its own units, as an svg's viewBox shows it. */
+export interface ViewRect {
+  readonly x: number;
+  readonly y: number;
+  readonly w: number;
+  readonly h: number;
+}
+
+/** How far in and out a board may be zoomed, as widths of the view. */
+export interface ZoomLimits {
+  closest: number;
+  widest: number;
+}
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+
+/**
+ * The view that shows the rectangle above a band of `clearance` pixels at the bottom of a drawing of
+ * that size. Whatever lies below the rectangle shows in the band.
+ */
+export function frameAbove(
+  rect: ViewRect,
+  width: number,
+  height: number,
+  clearance: number,
+): ViewRect {
+  if (clearance === 0 || width === 0 || height <= 2 * clearance) return rect;
+  const free = height - clearance;
+  const scale = Math.min(width / rect.w, free / rect.h); // pixels per unit
+  return {
+    x: rect.x + rect.w / 2 - width / (2 * scale),
+    y: rect.y + rect.h / 2 - free / (2 * scale),
+    w: width / scale,
+    h: height / scale,
+  };
+}
+
+/**
+ * Scales the view about a point that keeps its place on the screen. A view beyond the limits may stay
+ * as it is, but never goes against the zoom's direction.
+ */
+export function zoomAbout(
+  view: ViewRect,
+  factor: number,
+  x: number,
+  y: number,
+  { closest, widest }: ZoomLimits,
+): ViewRect {
+  const w = clamp(view.w * factor, Math.min(closest, view.w), Math.max(widest, view.w));
+  const scale = w / view.w;
+  return { x: x - (x - view.x) * scale, y: y - (y - view.y) * scale, w, h: view.h * scale };
+}
+
+/** Moves the view so that the point is its centre, as far as it stays within the other rectangle. */
+export function centredOn(view: ViewRect, x: number, y: number, within: ViewRect): ViewRect {
+  return {
+    ...view,
+    x: startAround(x, view.w, within.x, within.w),
+    y: startAround(y, view.h, within.y, within.h),
+  };
+}
+
+function startAround(point: number, size: number, from: number, room: number): number {
+  if (size > room) return from + (room - size) / 2;
+  return clamp(point - size / 2, from, from + room - size);
+}
+
+/** Moves the view just far enough for the point to be `edge` units inside it. */
+export function revealing(view: ViewRect, x: number, y: number, edge: number): ViewRect {
+  const start = (from: number, size: number, point: number) =>
+    Math.min(Math.max(from, point + edge - size), point - edge);
+  return { ...view, x: start(view.x, view.w, x), y: start(view.y, view.h, y) };
+}

@@ -1,0 +1,171 @@
+import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
+import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
+import type { VisualMaterial } from "../../../../core/src/packs/documents/scene.ts";
+import type { Vector3 } from "../../../../core/src/protocol/math.ts";
+import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
+import type { Rgb } from "../../stage/materials.ts";
+import { rampColour } from "../colourRamp.ts";
+import {
+  box,
+  cylinder,
+  type DesignScene,
+  designScene,
+  mainView,
+  onBody,
+  simplified,
+  solid,
+  surface,
+  topView,
+} from "../scenes.ts";
+
+const materials = [
+  surface("floor", [0.36, 0.38, 0.42], 0, 0.95),
+  surface("frame", [0.55, 0.58, 0.62], 0.6, 0.35),
+  surface("target", [0.98, 0.78, 0.15], 0, 0.4),
+  surface("glass", [0.75, 0.85, 0.95], 0, 0.15, 0.25),
+  surface("water", [0.2, 0.5, 0.9], 0, 0.15, 0.8),
+  surface("part", [0.25, 0.45, 0.75], 0.4, 0.4),
+];
+
+interface Plant {
+  visuals: ResolvedVisual[];
+  eye: Vector3;
+  target: Vector3;
+  materials?: VisualMaterial[];
+  floor?: number;
+  /** Nothing moves; the plant shows its state by its colour. */
+  still?: boolean;
+}
+
+/**
+ * The plant that is controlled, with a mark where it should go. What moves belongs to the body
+ * "plant", which the engine places; a temperature is the colour of its block instead.
+ */
+export function controlScene(
+  design: ControlDesign,
+  low = false,
+  report: ControlReport | null = null,
+): DesignScene {
+  const plant = plantOf(design, low, report);
+  const floor = solid("floor", "floor", box(2.4, 0.04, 1.4), [0, plant.floor ?? -0.02, 0]);
+  return designScene({
+    materials: [...materials, ...(plant.materials ?? [])],
+    ...(plant.still ? {} : { bodies: [{ id: "plant" }] }),
+    visuals: [floor, ...plant.visuals],
+    views: [mainView(plant.eye, plant.target), topView([0, 0], 1.4)],
+  });
+}
+
+function plantOf(design: ControlDesign, low: boolean, report: ControlReport | null): Plant {
+  const goal = design.setpoint.at(-1)?.value ?? 0;
+  switch (design.plant.quantity) {
+    case "temperature":
+      return heatedBlock(design, report);
+    case "level":
+      return waterTank(design.plant.max ?? 100, goal, low);
+    case "position":
+      return cartOnRail(startOf(design), goal);
+    default:
+      return turningArm(goal);
+  }
+}
+
+const startOf = ({ plant: { start, rest = 0 } }: ControlDesign): number => start ?? rest;
+
+function heatedBlock(design: ControlDesign, report: ControlReport | null): Plant {
+  const { v_plant: heated, v_heater: heater } = plantColours(design, report);
+  return {
+    materials: [surface("heated", heated, 0, 0.85), surface("heater", heater, 0.2, 0.5)],
+    visuals: [
+      solid("v_plant", "heated", box(0.8, 0.6, 0.6), [0, 0.3, 0]),
+      // wider than the block, so that one sees it glow
+      solid("v_heater", "heater", box(0.9, 0.05, 0.7), [0, 0.025, 0]),
+      solid("v_sensor", "frame", box(0.03, 0.3, 0.03), [0.32, 0.65, 0.2]),
+    ],
+    eye: [1.3, 1.1, 1.6],
+    target: [0, 0.3, 0],
+    still: true,
+  };
+}
+
+/** The colours of a heated plant by visual, for a scene that is shown already. */
+export function controlColours(design: ControlDesign, report: ControlReport): Record<string, Rgb> {
+  return design.plant.quantity === "temperature" ? plantColours(design, report) : {};
+}
+
+function plantColours(
+  design: ControlDesign,
+  report: ControlReport | null,
+): Record<"v_plant" | "v_heater", Rgb> {
+  const [low, high] = temperatureScale(design);
+  const { start, rest = low } = design.plant;
+  const power = Math.min(100, Math.max(0, report?.u ?? 0)) / 100;
+  return {
+    v_plant: rampColour(report?.y ?? start ?? rest, low, high),
+    v_heater: [0.35 + 0.6 * power, 0.12, 0.08],
+  };
+}
+
+/** From the coldest to the hottest that is planned, with room for an overshoot, in steps of 5. */
+function temperatureScale(design: ControlDesign): [low: number, high: number] {
+  const planned = [
+    design.plant.rest ?? 0,
+    startOf(design),
+    ...design.setpoint.map(({ value }) => value),
+  ];
+  const [coldest, hottest] = [Math.min(...planned), Math.max(...planned)];
+  const low = Math.floor(coldest / 5) * 5;
+  const high = Math.ceil((hottest + 0.1 * (hottest - coldest || 10)) / 5) * 5;
+  return [low, Math.max(high, low + 5)];
+}
+
+/** Centimetres. */
+function waterTank(max: number, goal: number, low: boolean): Plant {
+  const height = Math.max(1, max / 100);
+  const round = (radius: number, high: number) => simplified(cylinder(radius, high), low);
+  return {
+    visuals: [
+      solid("v_tank", "glass", round(0.32, height), [0, height / 2, 0]),
+      onBody("plant", solid("v_water", "water", round(0.3, 0.02), [0, 0, 0])),
+      onBody("plant", solid("v_float", "part", box(0.08, 0.05, 0.08), [0, 0.03, 0])),
+      solid("v_target", "target", box(0.75, 0.008, 0.012), [0, goal / 100, 0]),
+      solid("v_inflow", "frame", box(0.4, 0.05, 0.05), [-0.45, height + 0.05, 0]),
+      solid("v_spout", "frame", box(0.05, 0.19, 0.05), [-0.25, height - 0.02, 0]),
+    ],
+    eye: [1.2, 0.9 * height + 0.4, 1.7],
+    target: [0, height / 2, 0],
+  };
+}
+
+/** Millimetres. */
+function cartOnRail(start: number, goal: number): Plant {
+  const [from, to] = [start / 1000, goal / 1000];
+  const middle = (from + to) / 2;
+  const reach = Math.max(0.4, 1.6 * Math.abs(to - from));
+  return {
+    visuals: [
+      solid("v_rail", "frame", box(reach + 0.3, 0.04, 0.08), [middle, 0.03, 0]),
+      onBody("plant", solid("v_cart", "part", box(0.16, 0.1, 0.12), [0, 0.11, 0])),
+      solid("v_target", "target", box(0.008, 0.3, 0.14), [to, 0.2, 0]),
+    ],
+    eye: [middle + 0.2 * reach, 0.6, 0.9 * reach + 0.5],
+    target: [middle, 0.1, 0],
+  };
+}
+
+/** Degrees. */
+function turningArm(goal: number): Plant {
+  const angle = (goal * Math.PI) / 180;
+  const pointer: Vector3 = [0.35 * Math.cos(angle), 0.35 * Math.sin(angle), 0.01];
+  return {
+    visuals: [
+      solid("v_post", "frame", box(0.08, 0.5, 0.04), [0, -0.25, -0.02]),
+      onBody("plant", solid("v_arm", "part", box(0.6, 0.05, 0.04), [0.3, 0, 0.03])),
+      solid("v_pivot", "frame", box(0.06, 0.06, 0.04), [0, 0, 0.06]),
+      solid("v_target", "target", box(0.7, 0.008, 0.008), pointer, [0, 0, goal]),
+    ],
+    floor: -0.52,
+    eye: [0.4, 0.4, 1.6],
+    target: [0, 0, 0],
+  };
+}

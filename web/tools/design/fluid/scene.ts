@@ -1,0 +1,203 @@
+import type {
+  FluidDesign,
+  FluidNode,
+  FluidPipe,
+} from "../../../../core/src/engines/fluid-networks/document.ts";
+import type { FluidReport } from "../../../../core/src/engines/fluid-networks/solution.ts";
+import type { VisualShape } from "../../../../core/src/packs/documents/scene.ts";
+import {
+  addVectors,
+  scaleVector,
+  subtractVectors,
+  type Vector3,
+  vectorLength,
+} from "../../../../core/src/protocol/math.ts";
+import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
+import type { Rgb } from "../../stage/materials.ts";
+import { rampColour } from "../colourRamp.ts";
+import {
+  box,
+  cylinder,
+  type DesignScene,
+  designScene,
+  entryOf,
+  mainView,
+  rangeOf,
+  simplified,
+  solid,
+  surface,
+  toDegrees,
+  topView,
+} from "../scenes.ts";
+
+const materials = [
+  surface("ground", [0.36, 0.4, 0.36], 0, 0.95),
+  surface("pipe", [0.62, 0.68, 0.74], 0.5, 0.35),
+  surface("hot", [0.85, 0.15, 0.12], 0.2, 0.5),
+  surface("floating", [0.5, 0.5, 0.5], 0, 0.8),
+  surface("tank", [0.75, 0.82, 0.9], 0, 0.2, 0.3),
+  surface("water", [0.2, 0.5, 0.9], 0, 0.15, 0.75),
+  surface("valve", [0.8, 0.12, 0.1], 0.3, 0.4),
+  surface("pump", [0.2, 0.3, 0.55], 0.4, 0.4),
+  surface("arrow", [0.98, 0.85, 0.2], 0, 0.4),
+  surface("node", [0.85, 0.86, 0.88], 0.2, 0.5),
+];
+
+/**
+ * The pipe network in its true heights. A report adds the pressures as colours of the nodes, and on
+ * every pipe that flows a chevron pointing downstream.
+ */
+export function fluidScene(
+  design: FluidDesign,
+  low = false,
+  report: FluidReport | null = null,
+): DesignScene {
+  const { nodes, pipes, tanks = [], outlets = [] } = design;
+  const [x0, x1] = rangeOf(
+    nodes.map(({ x }) => x),
+    [0, 4],
+  );
+  const [y0, y1] = rangeOf(
+    nodes.map(({ y }) => y),
+    [0, 4],
+  );
+  const [z0, z1] = rangeOf(
+    nodes.map(({ z }) => z),
+    [0, 1],
+  );
+  const span = Math.max(x1 - x0, y1 - y0, z1 - z0, 0.5);
+  // pipes and fittings grow with the network: at their true size they would be hairlines
+  const size = Math.min(3, Math.max(0.12, span / 6));
+  const centre: Vector3 = [(x0 + x1) / 2, (z0 + z1) / 2, -(y0 + y1) / 2];
+
+  const places = new Map(nodes.map(node => [node.id, placeOf(node)]));
+  const issues = report?.issues ?? [];
+  const floating = new Set(issues.flatMap(i => (i.code === "floating" ? [i.node] : [])));
+  const turbulent = new Set(issues.flatMap(i => (i.code === "turbulent" ? [i.pipe] : [])));
+
+  const nodeColour = (id: string): Rgb => {
+    const pressure = entryOf(report?.pressures, id);
+    if (pressure !== undefined && report?.scale) return rampColour(pressure, ...report.scale);
+    return floating.has(id) ? [0.5, 0.5, 0.5] : [0.85, 0.86, 0.88];
+  };
+
+  const pipeParts = ({ id, a, b, diameter, valve, pump }: FluidPipe): ResolvedVisual[] => {
+    const [from, to] = [places.get(a), places.get(b)];
+    if (!from || !to) return [];
+    const run = subtractVectors(to, from);
+    const length = vectorLength(run);
+    if (length < 1e-6) return [];
+    const along = scaleVector(run, 1 / length);
+    const at = (share: number) => addVectors(from, scaleVector(run, share));
+    const radius = Math.max(
+      0.012 * size,
+      Math.min(0.06 * size, (diameter / 1000) * 3 * size + 0.01 * size),
+    );
+    const material = turbulent.has(id) ? "hot" : floating.has(a) ? "floating" : "pipe";
+    const rod = simplified(cylinder(radius, length), low);
+    const parts = [laid(`v_pipe_${id}`, material, rod, at(0.5), along)];
+    if (valve) {
+      const wheel = cylinder(3.5 * radius, 1.6 * radius);
+      parts.push(laid(`v_valve_${id}`, "valve", wheel, at(0.5), along));
+    }
+    if (pump) {
+      const casing = box(4 * radius, 4 * radius, 4 * radius);
+      parts.push(laid(`v_pump_${id}`, "pump", casing, at(0.28), along));
+    }
+    const flow = entryOf(report?.flows, id) ?? 0;
+    if (Math.abs(flow) > 1e-9) {
+      const downstream = scaleVector(along, Math.sign(flow));
+      const arm = Math.min(0.18 * length, 0.35 * size + 0.05);
+      parts.push(...chevron(`v_flow_${id}`, at(0.72), downstream, arm, radius));
+    }
+    return parts;
+  };
+
+  const tankParts = tanks.flatMap(({ id, node, level }) => {
+    const foot = places.get(node);
+    if (!foot) return [];
+    const radius = 0.35 * size;
+    const upright = (name: string, material: string, r: number, height: number) =>
+      solid(name, material, cylinder(r, height), addVectors(foot, [0, height / 2, 0]));
+    return [
+      upright(`v_tank_${id}`, "tank", radius, Math.max(1.15 * level, 0.4 * size)),
+      ...(level > 0 ? [upright(`v_water_${id}`, "water", 0.94 * radius, level)] : []),
+    ];
+  });
+
+  const outletParts = outlets.flatMap(({ id, node }) => {
+    const mouth = places.get(node);
+    if (!mouth) return [];
+    const spout = box(0.2 * size, 0.07 * size, 0.07 * size);
+    const parts = [solid(`v_outlet_${id}`, "pipe", spout, addVectors(mouth, [0.12 * size, 0, 0]))];
+    if (!low) {
+      const below = addVectors(mouth, [0.2 * size, -0.12 * size, 0]);
+      parts.push(solid(`v_drop_${id}`, "water", { type: "sphere", radius: 0.045 * size }, below));
+    }
+    return parts;
+  });
+
+  const marker: VisualShape = low
+    ? box(0.16 * size, 0.16 * size, 0.16 * size)
+    : { type: "sphere", radius: 0.09 * size };
+  const margin = 1.3 * size + 0.3 * span;
+  const away = 1.1 * span + 1;
+  return designScene({
+    materials: [...materials, ...nodes.map(({ id }) => surface(`p_${id}`, nodeColour(id), 0, 0.7))],
+    visuals: [
+      solid("ground", "ground", box(x1 - x0 + margin, 0.04, y1 - y0 + margin), [
+        centre[0],
+        z0 - 0.02 * span - 0.03,
+        centre[2],
+      ]),
+      ...nodes.map(node => solid(`v_node_${node.id}`, `p_${node.id}`, marker, placeOf(node))),
+      ...pipes.flatMap(pipeParts),
+      ...tankParts,
+      ...outletParts,
+    ],
+    views: [
+      mainView(addVectors(centre, [0.45 * away, 0.6 * away, 0.9 * away]), centre),
+      topView([centre[0], centre[2]], 0.7 * span + 0.5),
+    ],
+  });
+}
+
+const placeOf = ({ x, y, z }: FluidNode): Vector3 => [x, z, -y];
+
+/** A primitive whose long axis lies along a unit vector. */
+function laid(
+  id: string,
+  material: string,
+  shape: VisualShape,
+  position: Vector3,
+  [x, y, z]: Vector3,
+): ResolvedVisual {
+  const tilt = Math.acos(Math.min(1, Math.max(-1, y)));
+  return solid(id, material, shape, position, [toDegrees(tilt), toDegrees(Math.atan2(x, z)), 0]);
+}
+
+/** Two arms above a pipe that meet in a point downstream. */
+function chevron(
+  id: string,
+  middle: Vector3,
+  downstream: Vector3,
+  arm: number,
+  radius: number,
+): ResolvedVisual[] {
+  const [x, , z] = downstream;
+  const level = Math.hypot(x, z);
+  const aside: Vector3 = level < 1e-6 ? [1, 0, 0] : [-z / level, 0, x / level];
+  const tip = addVectors(middle, scaleVector(downstream, arm / 2));
+  return ([1, -1] as const).map(side => {
+    const back = addVectors(scaleVector(downstream, -0.85), scaleVector(aside, 0.5 * side));
+    const direction = scaleVector(back, 1 / vectorLength(back));
+    const centre = addVectors(tip, scaleVector(direction, arm / 2));
+    return laid(
+      `${id}_${side > 0 ? "a" : "b"}`,
+      "arrow",
+      box(0.9 * radius, arm, 0.9 * radius),
+      addVectors(centre, [0, 1.6 * radius, 0]),
+      direction,
+    );
+  });
+}

@@ -1,0 +1,63 @@
+import { html, render } from "lit-html";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { styles } from "../widgets/styles.ts";
+import { colourRamp, cssColour } from "./colourRamp.ts";
+import { temperatureText } from "./thermal/texts.ts";
+
+export interface ScaleFormat {
+  unit: string;
+  /** The text that says what the colours mean, with the scale's ends as {lo} and {hi}. */
+  key: string;
+  fmt(value: number): string;
+}
+
+const temperatures: ScaleFormat = { unit: "°C", key: "th_scale", fmt: temperatureText };
+
+/** The ramp's colours at even distances from 0 to 1. */
+export const scaleStops = colourRamp.map((colour, i) => ({
+  offset: i / (colourRamp.length - 1),
+  color: cssColour(colour),
+}));
+
+const steps = [1, 2, 5, 10, 20, 50, 100, 200, 500];
+
+/** At most six round values on a scale, with its ends where they stand clear of those. */
+export function scaleTicks(low: number, high: number): number[] {
+  if (!(high > low)) return [low];
+  const step = steps.find(candidate => (high - low) / candidate <= 5) ?? 1000;
+  const ticks: number[] = [];
+  for (let i = Math.ceil((low - 1e-9) / step); i * step <= high + 1e-9; i++) ticks.push(i * step);
+  const clear = (end: number) => ticks.every(tick => Math.abs(tick - end) >= 0.4 * step);
+  const first = clear(low) ? [low] : [];
+  if (clear(high)) ticks.push(high);
+  return [...first, ...ticks];
+}
+
+/** Shows what the colours of the 3D view stand for; without a scale the legend is hidden. */
+export function renderScaleLegend(
+  element: HTMLElement,
+  scale: readonly [low: number, high: number] | null | undefined,
+  lang: string,
+  { unit, key, fmt }: ScaleFormat = temperatures,
+): void {
+  if (element.hidden !== !scale) element.hidden = !scale;
+  if (!scale) return;
+  const [low, high] = scale;
+  const label = labText(lang, key, { lo: fmt(low), hi: fmt(high) });
+  if (element.ariaLabel !== label) {
+    element.role = "img";
+    element.ariaLabel = label;
+  }
+  const colours = scaleStops.map(({ offset, color }) => `${color} ${100 * offset}%`);
+  render(
+    html`<span class="scale-unit">${unit}</span>
+      <div class="scale-bar" ${styles({ background: `linear-gradient(to top, ${colours.join(", ")})` })}>
+        ${scaleTicks(low, high).map(
+          tick => html`<span class="scale-tick"
+            ${styles({ bottom: `${((tick - low) / (high - low)) * 100}%` })}>${formatPlainNumber(tick)}</span>`,
+        )}
+      </div>`,
+    element,
+  );
+}

@@ -1,0 +1,116 @@
+import { nothing, render } from "lit-html";
+import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
+import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import type { LessonPack } from "../../../../core/src/packs/pack.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { type ChartPoint, thinSeries } from "../../charts/axes.ts";
+import { lineChart } from "../../charts/lineChart.ts";
+import { entryOf } from "../scenes.ts";
+import { type ThermalNamer, temperatureText } from "./texts.ts";
+
+/** The temperatures of a run so far; a long run gets coarser, never shorter. */
+export class TemperatureTrace {
+  /** Seconds of the newest sample; -1 before the first. */
+  time = -1;
+  private readonly lines = new Map<string, ChartPoint[]>();
+
+  clear(): void {
+    this.lines.clear();
+    this.time = -1;
+  }
+
+  /** Takes the temperatures of these bodies, once for each moment; an earlier one is a new run. */
+  add({ time, temperatures }: Pick<ThermalReport, "time" | "temperatures">, ids: string[]): void {
+    if (time < this.time) this.clear();
+    if (time === this.time) return;
+    this.time = time;
+    for (const id of ids) {
+      const temperature = entryOf(temperatures, id);
+      if (temperature === undefined) continue;
+      const line = this.lines.get(id) ?? [];
+      line.push([time, temperature]);
+      thinSeries(line);
+      this.lines.set(id, line);
+    }
+  }
+
+  points(id: string): readonly ChartPoint[] {
+    return this.lines.get(id) ?? [];
+  }
+
+  /** The number of samples by body. */
+  counts(): Record<string, number> {
+    return Object.fromEntries([...this.lines].map(([id, line]) => [id, line.length]));
+  }
+}
+
+export interface ChartBody {
+  id: string;
+  label: string;
+}
+
+/** The bodies whose temperatures are followed: those with a thermometer, else all that can change. */
+export function thermalChartBodies(design: ThermalDesign, name: ThermalNamer): ChartBody[] {
+  const { bodies, sensors = [] } = design;
+  const ids = sensors.length
+    ? new Set(sensors.map(({ body }) => body))
+    : bodies.filter(({ fixed }) => !fixed).map(({ id }) => id);
+  return Array.from(ids, id => ({ id, label: name("body", id) }));
+}
+
+/** The seconds after which the experiment ends by itself, where that is a plain number. */
+export function experimentStopTime({ experiment }: LessonPack): number | undefined {
+  const limit = experiment.stop.find(condition => condition.type === "time")?.seconds;
+  return typeof limit === "number" ? limit : undefined;
+}
+
+const lineColours = [
+  "#c0392b",
+  "#2471a3",
+  "#1e8449",
+  "#b9770e",
+  "#6c3483",
+  "#117a65",
+  "#7b241c",
+  "#2e4053",
+];
+
+/** Draws the trace; without a line of two samples it draws nothing and says so. */
+export function thermalChart(
+  container: HTMLElement,
+  trace: TemperatureTrace,
+  bodies: readonly ChartBody[],
+  yRange: readonly [number, number] | undefined,
+  lang: string,
+  xMax?: number,
+): boolean {
+  const series = bodies.map(({ id, label }, i) => ({
+    id,
+    label,
+    color: lineColours[i % lineColours.length]!,
+    points: trace.points(id),
+  }));
+  if (!series.some(({ points }) => points.length > 1)) {
+    render(nothing, container);
+    return false;
+  }
+  const latest = series.flatMap(({ label, points }) => {
+    const newest = points.at(-1);
+    return newest ? [`${label} ${temperatureText(newest[1])}`] : [];
+  });
+  lineChart(container, {
+    series,
+    xUnit: "s",
+    yUnit: "°C",
+    num: formatPlainNumber,
+    ...(yRange && { yRange }),
+    ...(xMax !== undefined && { xMax }),
+    summary: labText(lang, "th_chartSummary", {
+      s: formatPlainNumber(roundTo(trace.time, 1)),
+      list: latest.join(", "),
+    }),
+  });
+  return true;
+}

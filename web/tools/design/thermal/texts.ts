@@ -1,0 +1,57 @@
+import { ambient, type ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
+import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
+import { type LessonPack, packText } from "../../../../core/src/packs/pack.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../../i18n/numbers.ts";
+
+export const temperatureText = (celsius: number): string =>
+  `${formatPlainNumber(roundTo(celsius, 1))} °C`;
+
+export type ThermalObject = "body" | "link" | "heater" | "sensor" | "ambient";
+export type ThermalNamer = (kind: ThermalObject, id: string) => string;
+
+/** Names the things of a design; the design and the language are asked for each time. */
+export function thermalObjectNamer(
+  pack: LessonPack,
+  design: () => ThermalDesign,
+  lang: () => string,
+): ThermalNamer {
+  const nameOf = ({ id, nameKey }: { id: string; nameKey?: string }, own?: () => string) => {
+    if (nameKey !== undefined) return packText(pack, nameKey, lang());
+    return own ? own() : id.toUpperCase();
+  };
+  const name: ThermalNamer = (kind, id) => {
+    if (kind === "ambient" || id === ambient) return labText(lang(), "th_ambient");
+    const { bodies, links, heaters = [], sensors = [] } = design();
+    const named = (other: { id: string }) => other.id === id;
+    if (kind === "body") return nameOf(bodies.find(named) ?? { id });
+    if (kind === "link") {
+      const link = links.find(named);
+      if (!link) return nameOf({ id });
+      const { a, b } = link;
+      return nameOf(link, () =>
+        labText(lang(), "th_linkName", { a: name("body", a), b: name("body", b) }),
+      );
+    }
+    const fitting = (kind === "heater" ? heaters : sensors).find(named);
+    if (!fitting) return nameOf({ id });
+    const key = kind === "heater" ? "th_heaterOf" : "th_sensorOf";
+    return nameOf(fitting, () => labText(lang(), key, { name: name("body", fitting.body) }));
+  };
+  return name;
+}
+
+/** Says in the learner's language which body would get too hot or cold; null for any other error. */
+export function thermalEngineError(
+  code: string,
+  message: string,
+  lang: string,
+  bodyName: (id: string) => string,
+): string | null {
+  if (!/^(ENGINE_)?value_out_of_range$/i.test(code)) return null;
+  const overheating = readOverheating(message);
+  if (!overheating) return null;
+  const { body, temperature } = overheating;
+  return labText(lang, "th_outOfRange", { name: bodyName(body), t: temperatureText(temperature) });
+}
