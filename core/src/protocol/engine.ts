@@ -233,9 +233,10 @@ export function lazyMember<K extends string, V>(
   Object.defineProperty(target, name, {
     enumerable: true,
     configurable: true,
-    get() {
+    // `this`, since the member may have been copied to another object while it was still lazy
+    get(this: object) {
       const value = compute();
-      Object.defineProperty(target, name, { enumerable: true, value });
+      Object.defineProperty(this, name, { enumerable: true, value });
       return value;
     },
   });

@@ -1,0 +1,144 @@
+import { html, nothing, render } from "lit-html";
+import type { ProgramDesign } from "../../../core/src/engines/automation/document.ts";
+import type { ProgramReport } from "../../../core/src/engines/automation/machine.ts";
+import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
+import type { RobotReport } from "../../../core/src/engines/robotics/simulation.ts";
+import type { DesignDocument } from "../../../core/src/packs/documents/design.ts";
+import type { LessonPack } from "../../../core/src/packs/pack.ts";
+import { VornError } from "../../../core/src/protocol/error.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
+import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
+import { resolveDesignParams } from "../../../core/src/run/resolve.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { programStateName, programWords } from "../../tools/index.ts";
+import type { LabApp } from "../app.ts";
+import { byId, setHidden, setText } from "../dom.ts";
+
+/** What the program card shows: a program of its own or the one that drives a robot. */
+export interface ProgramCardSource {
+  doc: ProgramDesign;
+  report: ProgramReport | null;
+  /** The inputs that a robot's sensors feed. */
+  sensed: ReadonlySet<string>;
+  values: DesignValueMap | null;
+  running: boolean;
+}
+
+export function programSource(app: LabApp): ProgramCardSource | null {
+  const { session } = app;
+  const design = shownDesign(app);
+  if (design?.kind !== "program" && design?.kind !== "robot") return null;
+  const state = session?.designState();
+  const rest = { values: state?.values ?? null, running: session?.state === "running" };
+  if (design.kind === "program") {
+    const report = (state?.design as ProgramReport | undefined) ?? null;
+    return { doc: design as ProgramDesign, report, sensed: new Set(), ...rest };
+  }
+  const { program, links } = design as RobotDesign;
+  const report = (state?.design as RobotReport | undefined)?.program ?? null;
+  return { doc: program, report, sensed: new Set(links.sensors?.map(s => s.input)), ...rest };
+}
+
+function shownDesign(app: LabApp): DesignDocument | null {
+  if (app.building) return app.editor?.designState?.().design ?? null;
+  const { pack, session, params } = app;
+  if (!pack?.design || !session) return null;
+  try {
+    return resolveDesignParams(pack.design, params);
+  } catch (refusal) {
+    // the learner is told at Start
+    if (refusal instanceof VornError) return null;
+    throw refusal;
+  }
+}
+
+export function showProgram(app: LabApp): void {
+  const { pack, session, lang } = app;
+  const source = programSource(app);
+  setHidden(byId("progCard"), !source);
+  if (!source || !pack) return;
+  const { doc, report, values } = source;
+  if (values) {
+    const lit = new Map(Object.entries(values));
+    app.view?.applySignals(signal => ((lit.get(signal) ?? 0) > 0 ? 1 : 0));
+  }
+
+  const { inputs, outputs, variables } = doc;
+  const { pending = {} } = session ?? {};
+  const shown = JSON.stringify([
+    ...[report, source.running, lang, pending],
+    ...[inputs, outputs, variables],
+  ]);
+  if (app.shown.get("program") === shown) return;
+  app.shown.set("program", shown);
+
+  setText(byId("hProg"), labText(lang, "pg_card"));
+  setText(
+    byId("progHint"),
+    report
+      ? labText(lang, "pg_activeState", {
+          name: programStateName(pack, doc, report.state, lang),
+          t: roundTo(report.enteredAt, 2),
+        })
+      : labText(lang, "pg_idle"),
+  );
+  render(signalRows(app, pack, source), byId("progIo"));
+}
+
+interface Row {
+  id: string;
+  label: string;
+  text: string;
+  on: boolean;
+}
+
+function signalRows(app: LabApp, pack: LessonPack, source: ProgramCardSource) {
+  const { doc, report, sensed } = source;
+  const words = programWords(pack, doc, app.lang);
+  const pending = new Map(Object.entries(app.session?.pending ?? {}));
+  const quantity = (value: number, unit?: string) =>
+    unit ? `${formatPlainNumber(value)} ${unit}` : formatPlainNumber(value);
+  const row = ({ id, label, text, on }: Row, button: unknown = nothing) =>
+    html`<div class="lrow"><span>${label}</span><b id=${id} class=${on ? "on" : ""}>${text}</b>${button}</div>`;
+
+  const inputs = (doc.inputs ?? []).map(({ id, type, unit }) => {
+    const now = report?.inputs[id] ?? 0;
+    const name = words.name(id);
+    const label = sensed.has(id) ? `${name} (${labText(app.lang, "rb_fromSensor")})` : name;
+    if (type === "number") {
+      return row({ id: `pgi_${id}`, label, text: quantity(now, unit), on: false });
+    }
+    const on = (pending.get(id) ?? now) === 1;
+    const value = { id: `pgi_${id}`, label, text: on ? words.on : words.off, on };
+    return row(value, sensed.has(id) ? nothing : inputButton(app, id, type, on, source.running));
+  });
+  const outputs = doc.outputs.map(({ id, type, unit }) => {
+    const value = report?.outputs[id] ?? 0;
+    const on = type === "bool" ? value === 1 : value > 0;
+    const text = type === "number" ? quantity(value, unit) : on ? words.on : words.off;
+    return row({ id: `pgo_${id}`, label: words.name(id), text, on });
+  });
+  const variables = (doc.variables ?? []).map(({ id, initial }) => {
+    const text = formatPlainNumber(report?.vars[id] ?? initial);
+    return row({ id: `pgv_${id}`, label: words.name(id), text, on: false });
+  });
+  return [inputs, outputs, variables];
+}
+
+function inputButton(
+  app: LabApp,
+  id: string,
+  type: "bool" | "event",
+  on: boolean,
+  running: boolean,
+) {
+  const key = type === "event" ? "pg_press" : on ? "pg_switchOff" : "pg_switchOn";
+  const set = () => {
+    if (app.session?.state !== "running") return;
+    app.session.setInput(id, type === "event" || !on ? 1 : 0);
+    app.refreshUi();
+  };
+  return html`<button id="pgb_${id}" type="button" class="tool small" ?disabled=${!running}
+    title=${running ? "" : labText(app.lang, "lg_runOnly")} @click=${set}>${labText(app.lang, key)}</button>`;
+}
