@@ -29,7 +29,9 @@ export function installPackages() {
 export function findChromium() {
   const found = chromiumOnPath();
   if (found) return found;
-  const debian = existsSync("/etc/os-release") && /^ID(_LIKE)?=.*debian/m.test(readFileSync("/etc/os-release", "utf8"));
+  const debian =
+    existsSync("/etc/os-release") &&
+    /^ID(_LIKE)?=.*debian/m.test(readFileSync("/etc/os-release", "utf8"));
   if (debian && process.getuid?.() === 0) {
     console.log("Installing Chromium for the browser tests…");
     run("apt-get", ["update", "-qq"]);

@@ -2,7 +2,8 @@ import { findChromium, installPackages, run } from "./steps.mjs";
 
 installPackages();
 const chromium = findChromium();
-const tool = (path, ...args) => run("node", [`node_modules/${path}`, ...args], { env: { ...process.env, CHROMIUM: chromium } });
+const tool = (path, ...args) =>
+  run("node", [`node_modules/${path}`, ...args], { env: { ...process.env, CHROMIUM: chromium } });
 
 tool("@biomejs/biome/bin/biome", "check", ".");
 tool("typescript/bin/tsc", "-p", "core");

@@ -13,6 +13,7 @@ import {
   TranslationLibrary,
 } from "../platform/index.ts";
 import {
+  type MeasurementRow,
   type ParameterControl,
   type RunDriver,
   type SceneTool,
@@ -127,6 +128,7 @@ export class LabApp {
   sheet!: LessonSheet;
   classroom!: ClassroomBar;
   controls: ParameterControl[] = [];
+  measured: MeasurementRow[] = [];
   keptFiles: Set<string> | undefined;
 
   // importing and saving

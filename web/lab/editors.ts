@@ -1,5 +1,7 @@
+import type { DesignDocument } from "../../core/src/packs/documents/design.ts";
 import type { LogicComponent, LogicDocument } from "../../core/src/packs/documents/logic.ts";
 import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { DesignReport } from "../../core/src/protocol/messages.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { LogicSignals } from "../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../core/src/run/session.ts";
@@ -105,6 +107,8 @@ export interface LessonEditor {
   logicSource?(): LogicCardSource | null;
   /** A signal that the learner sets on the card. */
   input?(id: string, value: 0 | 1): void;
+  /** The learner's design and its latest report, which an analysis while building makes too. */
+  designState?(): { design: DesignDocument; report: DesignReport | null };
   /** What automation reads of the editor. */
   snapshot(): object;
 }

@@ -89,10 +89,12 @@ export async function loadStage(app: LabApp): Promise<void> {
 }
 
 async function loadScene(app: LabApp, keepCamera: boolean): Promise<void> {
-  const { session, pack, tools } = app;
-  if (!session || !pack) return;
+  const { view, session, pack, tools } = app;
+  if (!view || !session || !pack) return;
   const traceBodies = pack.experiment.determinism.engine === "vornalis.rigid-body";
-  await app.view?.load(app.drawnPack(), session.bodies(), tools, { traceBodies, keepCamera });
+  await view.load(app.drawnPack(), session.bodies(), tools, { traceBodies, keepCamera });
+  // the panel also tells the scene which signals are on
+  app.refreshUi();
 }
 
 /** Draws a guided design lesson's scene again; other scenes don't depend on what has changed. */

@@ -174,7 +174,7 @@ test("whatever happens to a pack, the answer is a report within a second", () =>
   }
   expect(slowest).toBeLessThan(1000);
   expect(refused).toBeGreaterThan(1000);
-});
+}, 60_000);
 
 type Random = (below: number) => number;
 

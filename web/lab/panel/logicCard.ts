@@ -70,10 +70,10 @@ function signalLists(app: LabApp, source: LogicCardSource) {
   const { doc, state, name } = source;
   const lamp = (part: LogicComponent) => {
     const value = logicSignalValue(doc, state, part.id);
+    const look = ["sig-lamp", part.kind, value === 1 && "on"].filter(Boolean).join(" ");
     return html`<div class="sig-out">
       <span class="sig-name">${name(part)}</span>
-      <span id="lv_${part.id}" class="sig-lamp ${part.kind ?? nothing} ${value === 1 ? "on" : nothing}"
-        >${bitText(value)}</span>
+      <span id="lv_${part.id}" class=${look}>${bitText(value)}</span>
     </div>`;
   };
   const groups = [

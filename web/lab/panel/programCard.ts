@@ -3,17 +3,15 @@ import type { ProgramDesign } from "../../../core/src/engines/automation/documen
 import type { ProgramReport } from "../../../core/src/engines/automation/machine.ts";
 import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
 import type { RobotReport } from "../../../core/src/engines/robotics/simulation.ts";
-import type { DesignDocument } from "../../../core/src/packs/documents/design.ts";
 import type { LessonPack } from "../../../core/src/packs/pack.ts";
-import { VornError } from "../../../core/src/protocol/error.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
-import { resolveDesignParams } from "../../../core/src/run/resolve.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { programStateName, programWords } from "../../tools/index.ts";
 import type { LabApp } from "../app.ts";
 import { byId, setHidden, setText } from "../dom.ts";
+import { shownDesign } from "./shownDesign.ts";
 
 /** What the program card shows: a program of its own or the one that drives a robot. */
 export interface ProgramCardSource {
@@ -27,7 +25,7 @@ export interface ProgramCardSource {
 
 export function programSource(app: LabApp): ProgramCardSource | null {
   const { session } = app;
-  const design = shownDesign(app);
+  const design = shownDesign(app)?.design;
   if (design?.kind !== "program" && design?.kind !== "robot") return null;
   const state = session?.designState();
   const rest = { values: state?.values ?? null, running: session?.state === "running" };
@@ -38,19 +36,6 @@ export function programSource(app: LabApp): ProgramCardSource | null {
   const { program, links } = design as RobotDesign;
   const report = (state?.design as RobotReport | undefined)?.program ?? null;
   return { doc: program, report, sensed: new Set(links.sensors?.map(s => s.input)), ...rest };
-}
-
-function shownDesign(app: LabApp): DesignDocument | null {
-  if (app.building) return app.editor?.designState?.().design ?? null;
-  const { pack, session, params } = app;
-  if (!pack?.design || !session) return null;
-  try {
-    return resolveDesignParams(pack.design, params);
-  } catch (refusal) {
-    // the learner is told at Start
-    if (refusal instanceof VornError) return null;
-    throw refusal;
-  }
 }
 
 export function showProgram(app: LabApp): void {

@@ -4,8 +4,6 @@ import type { FluidReport } from "../../../core/src/engines/fluid-networks/solut
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../core/src/packs/pack.ts";
-import { VornError } from "../../../core/src/protocol/error.ts";
-import { resolveDesignParams } from "../../../core/src/run/resolve.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import {
   controlColours,
@@ -19,29 +17,56 @@ import {
 } from "../../tools/index.ts";
 import type { LabApp } from "../app.ts";
 import { byId, setHidden, setText } from "../dom.ts";
+import { shownDesign } from "./shownDesign.ts";
 
 /** The kinds whose editor fills the chart card and the legend itself. */
 const chartKinds: ReadonlySet<string | undefined> = new Set(["thermal", "control"]);
 
-/** Colours what the 3D view shows by its state, and shows the temperatures of a run over time. */
+/** Colours the 3D view by what the run reports, with the legend, and draws temperatures over time. */
 export function showThermal(app: LabApp): void {
-  const { pack, lang } = app;
-  const { design, report } = shownState(app);
-  if (app.building && chartKinds.has(design?.kind)) return;
-  if (!app.building && pack && design?.kind === "thermal" && report) {
-    if (showTemperatures(app, pack, design as ThermalDesign, report as ThermalReport)) return;
+  const { pack, view, building } = app;
+  const { design, report } = shownDesign(app) ?? {};
+  if (building && chartKinds.has(design?.kind)) return;
+  if (pack && design?.kind === "thermal" && report) {
+    showTemperatures(app, pack, design as ThermalDesign, report as ThermalReport);
+    return;
   }
   setHidden(byId("chartCard"), true);
   app.thermalTrace.clear();
   app.shown.delete("thermal");
   const pressures = design?.kind === "fluid" ? (report as FluidReport | null) : null;
-  renderScaleLegend(
-    byId("scaleLegend"),
-    app.view && pressures?.scale,
-    lang,
-    pressureScaleFormat,
-  );
-  if (!app.building && design?.kind === "control" && report) {
-    app.view?.setColors(controlColours(design as ControlDesign, report as ControlReport));
+  renderScaleLegend(byId("scaleLegend"), view && pressures?.scale, app.lang, pressureScaleFormat);
+  if (design?.kind === "control" && report) {
+    view?.setColors(controlColours(design as ControlDesign, report as ControlReport));
   }
+}
+
+function showTemperatures(
+  app: LabApp,
+  pack: LessonPack,
+  design: ThermalDesign,
+  report: ThermalReport,
+): void {
+  const { view, lang, thermalTrace } = app;
+  const { time, temperatures, scale } = report;
+  const shown = JSON.stringify([time, scale, lang, app.params]);
+  if (app.shown.get("thermal") === shown) return;
+  app.shown.set("thermal", shown);
+
+  const name = thermalObjectNamer(
+    pack,
+    () => design,
+    () => lang,
+  );
+  const bodies = thermalChartBodies(design, name);
+  thermalTrace.add(
+    report,
+    bodies.map(({ id }) => id),
+  );
+  view?.setColors(thermalBodyColours(design, temperatures, scale));
+  renderScaleLegend(byId("scaleLegend"), view && scale, lang);
+  setText(byId("hChart"), labText(lang, "th_chart"));
+  const end = experimentStopTime(pack);
+  const drawn = thermalChart(byId("chart"), thermalTrace, bodies, scale, lang, end);
+  setHidden(byId("chartCard"), !drawn);
 }

@@ -8,8 +8,8 @@ import {
   Group,
   HemisphereLight,
   Mesh,
-  MeshBasicMaterial,
   RingGeometry,
+  ShaderMaterial,
   ShadowMaterial,
   Vector3,
   type WebGLRenderer,
@@ -20,8 +20,8 @@ const groundColour = new Color(0xd3dce5);
 const towardSun = new Vector3(4, 7, 5);
 
 /**
- * The light of the stage and the calm ground under a model. The ground is painted before everything
- * else and hides nothing, so a body that falls past it is still seen.
+ * The light of the stage and the calm ground under a model. The ground is painted behind everything
+ * and hides nothing, so a body that falls past it is still seen.
  */
 export class StageLights {
   readonly hemi = new HemisphereLight(0xffffff, 0x8899aa, 1.1);
@@ -36,17 +36,23 @@ export class StageLights {
     shadow.radius = 4;
     this.spanShadow(6, 30);
 
-    const disc = new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2);
-    const behind = { depthTest: false, depthWrite: false };
-    const floor = new Mesh(fadeOut(disc), new MeshBasicMaterial({ vertexColors: true, ...behind }));
-    // it blends although it is drawn with the solid things, which is before them
-    const shadowOnly = new ShadowMaterial({ opacity: 0.25, ...behind });
+    const disc = fadeOut(new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2));
+    const floor = new Mesh(disc, groundMaterial());
+    // it blends although it is drawn with the solid things
+    const shadowOnly = new ShadowMaterial({ opacity: 0.25, depthWrite: false });
     shadowOnly.transparent = false;
     shadowOnly.blending = CustomBlending;
+    shadowOnly.onBeforeCompile = shader => {
+      shader.vertexShader = shader.vertexShader.replace(
+        "#include <project_vertex>",
+        `#include <project_vertex>\n${farAway}`,
+      );
+    };
     this.shade = new Mesh(disc, shadowOnly);
     this.shade.receiveShadow = true;
-    floor.renderOrder = -2;
-    this.shade.renderOrder = -1;
+    // last of the solid things, so that only what they leave free is drawn at all
+    floor.renderOrder = 1;
+    this.shade.renderOrder = 2;
     this.ground.add(floor, this.shade);
     this.ground.visible = false;
   }
@@ -101,17 +107,36 @@ export class StageLights {
   }
 }
 
-/** Colours a disc so that its rim melts into the backdrop. */
+/** Behind everything, wherever the ground would be. */
+const farAway = "gl_Position.z = 0.99999 * gl_Position.w;";
+
+/** Colours a disc, in display values, so that its rim melts into the backdrop. */
 function fadeOut(disc: BufferGeometry): BufferGeometry {
   const places = disc.getAttribute("position");
   const colours = new Float32Array(places.count * 3);
+  const [middle, rim] = [groundColour.clone(), backdrop.clone()].map(c => c.convertLinearToSRGB());
   for (let i = 0; i < places.count; i++) {
     const outward = Math.hypot(places.getX(i), places.getZ(i));
     const share = outward ** 2 * (3 - 2 * outward);
-    groundColour
-      .clone()
-      .lerp(backdrop, share)
-      .toArray(colours, i * 3);
+    new Color().lerpColors(middle!, rim!, share).toArray(colours, i * 3);
   }
   return disc.setAttribute("color", new BufferAttribute(colours, 3));
 }
+
+const groundMaterial = () =>
+  new ShaderMaterial({
+    vertexColors: true,
+    depthWrite: false,
+    vertexShader: `
+      varying vec3 vColour;
+      void main() {
+        vColour = color;
+        gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
+        ${farAway}
+      }`,
+    fragmentShader: `
+      varying vec3 vColour;
+      void main() {
+        gl_FragColor = vec4(vColour, 1.0);
+      }`,
+  });

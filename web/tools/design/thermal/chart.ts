@@ -21,15 +21,15 @@ export class TemperatureTrace {
     this.time = -1;
   }
 
-  /** Takes the temperatures of these bodies, once for each moment; an earlier one is a new run. */
+  /** Takes the temperatures of these bodies, the latest for each moment; an earlier one is a new run. */
   add({ time, temperatures }: Pick<ThermalReport, "time" | "temperatures">, ids: string[]): void {
     if (time < this.time) this.clear();
-    if (time === this.time) return;
     this.time = time;
     for (const id of ids) {
       const temperature = entryOf(temperatures, id);
       if (temperature === undefined) continue;
       const line = this.lines.get(id) ?? [];
+      if (line.at(-1)?.[0] === time) line.pop();
       line.push([time, temperature]);
       thinSeries(line);
       this.lines.set(id, line);

@@ -1,0 +1,177 @@
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { labText } from "../i18n/labTexts.ts";
+import { type IconName, makeIcon } from "../tools/index.ts";
+import { entryText, groupOf, type LessonCatalogEntry } from "./catalog.ts";
+import type { LessonMode } from "./editors.ts";
+import { picture } from "./library.ts";
+import type { SavedWork } from "./project.ts";
+
+export interface HomeHost {
+  lang(): string;
+  entries(): readonly LessonCatalogEntry[];
+  open(entry: LessonCatalogEntry, mode: LessonMode): void;
+  /** The work that this device keeps. */
+  saved(): Promise<SavedWork | undefined>;
+  continueWork(): void;
+  classroom(): void;
+  files(): void;
+  studioHref(): string;
+}
+
+/** The lesson for a first visit: it moves at once, and one slider changes how it ends. */
+const featuredLesson = "robotics-stop";
+
+/** Lessons whose workshop is worth entering without the lesson, with what is built there. */
+const homeBuildRow = [
+  ["circuit-basics", "home_buildCircuit"],
+  ["four-bar", "home_buildMechanism"],
+  ["smart-alarm", "home_buildLogic"],
+  ["structures-bridge", "home_buildTruss"],
+  ["robotics-own-robot", "home_buildRobot"],
+] as const;
+
+/** The welcome of a first visit, above and below the library. */
+export class HomeScreen {
+  readonly upper = document.createElement("section");
+  readonly lower = document.createElement("section");
+  private saved: SavedWork | undefined;
+
+  constructor(private readonly host: HomeHost) {
+    this.upper.className = "home-upper";
+    this.lower.className = "home-lower";
+  }
+
+  entry(name: string): LessonCatalogEntry | undefined {
+    return this.host.entries().find(entry => entry.name === name);
+  }
+
+  /** Looks again for work to go on with. */
+  async refresh(): Promise<void> {
+    // saved work that can't be read is reported when the learner asks for it
+    this.saved = await this.host.saved().catch(() => undefined);
+    this.render();
+  }
+
+  render(): void {
+    render(this.welcome(), this.upper);
+    render([this.workshop(), this.teaching()], this.lower);
+  }
+
+  private text(key: string, parameters?: Record<string, string | number>): string {
+    return labText(this.host.lang(), key, parameters);
+  }
+
+  private welcome(): TemplateResult {
+    const { host, saved } = this;
+    const featured = this.entry(featuredLesson);
+    return html`
+      <div class="home-welcome">
+        <h2>${this.text("home_title")}</h2>
+        <p>${this.text("home_lead")}</p>
+        <div class="home-actions">
+          ${
+            featured
+              ? html`
+                  <button
+                    type="button"
+                    class="btn lg primary"
+                    @click=${() => host.open(featured, "guided")}
+                  >
+                    ${icon("play")} ${this.text("home_start")}
+                  </button>
+                `
+              : nothing
+          }
+          ${
+            saved
+              ? html`
+                  <button type="button" class="btn lg wrap" @click=${() => host.continueWork()}>
+                    ${icon("continue")}
+                    <span lang=${saved.lang}>
+                      ${this.text("home_continue", { title: saved.title })}
+                    </span>
+                  </button>
+                `
+              : nothing
+          }
+        </div>
+      </div>
+      ${featured ? this.featuredCard(featured) : nothing}
+    `;
+  }
+
+  private featuredCard(entry: LessonCatalogEntry): TemplateResult {
+    const { host } = this;
+    const title = entryText(entry.title, host.lang());
+    const summary = entryText(entry.summary, host.lang());
+    return html`
+      <button
+        type="button"
+        class="home-featured art-${groupOf(entry)}"
+        @click=${() => host.open(entry, "guided")}
+      >
+        ${picture(groupOf(entry))}
+        <span class="home-label">${this.text("home_tryFirst")}</span>
+        <span class="home-name" lang=${title.lang}>${title.text ?? entry.name}</span>
+        ${
+          summary.text === undefined
+            ? nothing
+            : html`<span class="home-summary" lang=${summary.lang}>${summary.text}</span>`
+        }
+      </button>
+    `;
+  }
+
+  private workshop(): TemplateResult | typeof nothing {
+    const { host } = this;
+    const buttons = homeBuildRow.flatMap(([name, key]) => {
+      const entry = this.entry(name);
+      if (!entry) return [];
+      const group = groupOf(entry);
+      return html`
+        <button
+          type="button"
+          class="home-build art-${group}"
+          @click=${() => host.open(entry, "build")}
+        >
+          ${picture(group)}
+          <span>${this.text(key)}</span>
+        </button>
+      `;
+    });
+    if (buttons.length === 0) return nothing;
+    return html`
+      <div class="home-block">
+        <h2 id="hBuildRow">${this.text("home_build")}</h2>
+        <p>${this.text("home_buildLead")}</p>
+        <div class="home-builds" role="group" aria-labelledby="hBuildRow">${buttons}</div>
+      </div>
+    `;
+  }
+
+  private teaching(): TemplateResult {
+    const { host } = this;
+    return html`
+      <div class="home-block">
+        <h2>${this.text("home_teach")}</h2>
+        <p>${this.text("home_teachLead")}</p>
+        <div class="home-actions">
+          <button type="button" class="btn" @click=${() => host.classroom()}>
+            ${icon("classroom")} ${this.text("cls_on")}
+          </button>
+          <a class="btn" href=${host.studioHref()}>
+            ${icon("create")} ${this.text("nav_create")}
+          </a>
+          <button type="button" class="btn quiet" @click=${() => host.files()}>
+            ${icon("device")} ${this.text("nav_files")}
+          </button>
+        </div>
+      </div>
+    `;
+  }
+}
+
+function icon(name: IconName): unknown {
+  return guard([name], () => makeIcon(name));
+}

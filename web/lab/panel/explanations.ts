@@ -1,0 +1,110 @@
+import { html, nothing, render } from "lit-html";
+import type { LessonDocument } from "../../../core/src/packs/documents/lesson.ts";
+import {
+  explanationTexts,
+  formatLessonNumber,
+  runPhase,
+} from "../../../core/src/packs/expressions.ts";
+import { type LessonPack, packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
+import type { MeasurementValues } from "../../../core/src/run/measure.ts";
+import { resolveNumber } from "../../../core/src/run/resolve.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber, localizeDigits } from "../../i18n/numbers.ts";
+import {
+  type FillWord,
+  fillWords,
+  measurementKind,
+  type SpecialValueWords,
+  specialValueText,
+} from "../../tools/index.ts";
+import type { LabApp } from "../app.ts";
+import { byId, setHidden } from "../dom.ts";
+import { measuredValues, specialValueWords } from "./readouts.ts";
+
+/** Shows what the lesson says to the present state of the run, and what is selected on the stage. */
+export function renderExplanations(app: LabApp): void {
+  const { pack, lang } = app;
+  const note = exampleNote(app);
+  const texts = explanationsNow(app);
+  const locale = pack ? pickPackLocale(pack, lang) : lang;
+  render(
+    html`${note ? html`<p id="exampleNote" class="assistNote">${note}</p>` : nothing}${texts.map(
+      text => html`<p lang=${locale}>${text}</p>`,
+    )}`,
+    byId("explain"),
+  );
+  setHidden(byId("explainCard"), !note && texts.length === 0);
+  render(selectionLine(app), byId("selInfo"));
+}
+
+/** A finished ready example must not pass for the learner's own solution. */
+function exampleNote({ building, fromCase, session, pack, lang }: LabApp): string {
+  if (building || !pack || session?.state !== "stopped") return "";
+  const example = pack.experiment.expected.find(({ id }) => id === fromCase);
+  return example
+    ? labText(lang, "exampleRun", { name: packText(pack, example.titleKey, lang) })
+    : "";
+}
+
+function explanationsNow(app: LabApp): string[] {
+  const { building, pack, session, params, lang } = app;
+  if (building || !session || !pack?.lesson) return [];
+  const measures = measuredValues(app);
+  const words = measures
+    ? specialWords(pack, pack.lesson, measures, specialValueWords(pickPackLocale(pack, lang)))
+    : undefined;
+  return explanationTexts(
+    pack.lesson,
+    runPhase(session.state),
+    { params, measures },
+    key => fillWords(packText(pack, key, lang), words?.get(key) ?? new Map()),
+    (value, digits) => localizeDigits(formatLessonNumber(value, digits)),
+  );
+}
+
+/** By text key, the placeholders whose numbers stand for a word. */
+function specialWords(
+  { experiment }: LessonPack,
+  lesson: LessonDocument,
+  measures: MeasurementValues,
+  words: SpecialValueWords,
+): Map<string, Map<string, FillWord>> {
+  const byText = new Map<string, Map<string, FillWord>>();
+  for (const { textKey, values = {} } of lesson.explanations ?? []) {
+    const fills = byText.get(textKey) ?? new Map<string, FillWord>();
+    for (const [name, { expr }] of Object.entries(values)) {
+      if (typeof expr === "number" || !("measure" in expr)) continue;
+      const measurement = experiment.measurements.find(({ id }) => id === expr.measure);
+      if (!measurement) continue;
+      const { id, key, quantity, unit } = measurement;
+      const kind = measurementKind(key ?? quantity, unit);
+      const word = specialValueText(kind, measures[id], words);
+      if (word === null) continue;
+      // "after {t} s" reads "after — (not reached)"
+      fills.set(
+        name,
+        kind === "yesno" ? { word, unit: false } : { word: `— (${word})`, unit: true },
+      );
+    }
+    byText.set(textKey, fills);
+  }
+  return byText;
+}
+
+/** "Selected: block (moves, mass 2 kg)." and what can be done with it. */
+function selectionLine(app: LabApp): string {
+  const { pack, selected, session, lang, params } = app;
+  const body = pack?.scene.bodies?.find(({ id }) => id === selected);
+  if (!pack || !body) return "";
+  const text = (key: string) => labText(lang, key);
+  const name = body.nameKey === undefined ? body.id : packText(pack, body.nameKey, lang);
+  const kind = text(body.type === "static" ? "type_static" : "type_dynamic");
+  let mass = "";
+  if (session && body.type === "dynamic" && body.mass !== undefined) {
+    const kilograms = resolveNumber(body.mass, params, body.id);
+    mass = `, ${text("mass")} ${formatPlainNumber(roundTo(kilograms, 6))} kg`;
+  }
+  const hint = app.tools.find(tool => tool.body === selected)?.hint;
+  return `${text("selected")}: ${name} (${kind}${mass}).${hint ? ` ${hint}` : ""}`;
+}

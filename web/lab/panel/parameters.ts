@@ -1,0 +1,138 @@
+import { html, noChange, nothing, render } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
+import { live } from "lit-html/directives/live.js";
+import { packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import {
+  expectedCases,
+  type ParameterControl,
+  parameterControls,
+  snapToControl,
+} from "../../tools/index.ts";
+import type { LabApp } from "../app.ts";
+import { byId, setHidden } from "../dom.ts";
+
+/** A slider without a step of its own moves in this many. */
+const sliderSteps = 200;
+
+/** Offers what the lesson lets the learner set, its ready examples and its reference. */
+export function buildParamUi(app: LabApp): void {
+  const { pack, lang } = app;
+  app.controls = pack ? parameterControls(pack, lang) : [];
+  app.syncParamInputs();
+  if (!pack) return;
+
+  const examples = expectedCases(pack, lang);
+  render(
+    html`<option value="">${labText(lang, "pickExample")}</option>${examples.map(
+      ({ id, label }) => html`<option value=${id}>${label}</option>`,
+    )}`,
+    byId("examples"),
+  );
+  setHidden(byId("examplesRow"), examples.length === 0);
+
+  const { referenceKey } = pack.experiment;
+  const reference = byId("refText");
+  setHidden(byId("refCard"), referenceKey === undefined);
+  reference.lang = pickPackLocale(pack, lang);
+  render(referenceKey === undefined ? "" : packText(pack, referenceKey, lang), reference);
+}
+
+/** Shows the parameters' present values in their controls. */
+export function syncParamInputs(app: LabApp): void {
+  const rows = app.controls.map(control => {
+    const value = app.params[control.id];
+    return value === undefined ? nothing : controlRow(app, control, value);
+  });
+  // an input in which the learner was typing must not keep its text for the next lesson
+  render(keyed(app.pack?.sha256, rows), byId("params"));
+}
+
+function controlRow(app: LabApp, control: ParameterControl, value: number) {
+  const { id, label, unit, hint, kind } = control;
+  const name = unit ? `${label} (${unit})` : label;
+  return html`<div class="prow ${kind}">
+    <label for="pn_${id}">${name}</label>
+    ${inputs(app, control, value, name)}
+    ${hint ? html`<p class="val">${hint}</p>` : nothing}
+  </div>`;
+}
+
+function inputs(app: LabApp, control: ParameterControl, value: number, name: string) {
+  const { id } = control;
+  const set = (next: number) => app.setParam(id, next);
+  const input = (event: Event) => event.currentTarget as HTMLInputElement;
+  const snapped = snapToControl(control, value);
+  switch (control.kind) {
+    case "switch": {
+      const { onValue, offValue, onLabel, offLabel } = control;
+      const on = snapped === onValue;
+      return html`<label class="switch">
+        <input id="pn_${id}" type="checkbox" role="switch" .checked=${live(on)}
+          @change=${(event: Event) => set(input(event).checked ? onValue : offValue)}>
+        <span id="pt_${id}">${on ? onLabel : offLabel}</span>
+      </label>`;
+    }
+    case "choice":
+      return html`<select id="pn_${id}" class="pick"
+        @change=${(event: Event) => set(Number(input(event).value))}
+      >${control.options.map(
+        option => html`<option value=${option.value} .selected=${live(option.value === snapped)}
+        >${option.label}</option>`,
+      )}</select>`;
+    default:
+      return numberInputs(app, control, value, name);
+  }
+}
+
+function numberInputs(
+  app: LabApp,
+  control: Extract<ParameterControl, { kind: "slider" | "number" }>,
+  value: number,
+  name: string,
+) {
+  const { id, min, max, step, presets, kind } = control;
+  const set = (next: number) => {
+    if (Number.isFinite(next)) app.setParam(id, next);
+  };
+  const asText = (number: number) => String(roundTo(number, 6));
+  const number = (event: Event) => event.currentTarget as HTMLInputElement;
+  const typing = document.activeElement?.id === `pn_${id}`;
+  // what was typed may have been out of range, or no number
+  const typed = (event: Event) => {
+    set(number(event).valueAsNumber);
+    number(event).value = asText(app.params[id] ?? value);
+  };
+  return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
+      step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))} @change=${typed}>
+    ${
+      kind === "slider"
+        ? html`<input id="pr_${id}" type="range" min=${min} max=${max}
+            step=${step ?? (max - min) / sliderSteps} aria-label=${name} .value=${live(String(value))}
+            @input=${(event: Event) => set(number(event).valueAsNumber)}>`
+        : nothing
+    }
+    ${
+      presets.length > 0
+        ? html`<div class="chips">${presets.map(
+            (preset, i) => html`<button id="ps_${id}_${i}" type="button" class="btn"
+              aria-pressed=${preset.value === value} @click=${() => set(preset.value)}
+            >${preset.label} ${formatPlainNumber(preset.value)}</button>`,
+          )}</div>`
+        : nothing
+    }`;
+}
+
+/** Sets the experiment up as the lesson's ready example has it, whatever was set before. */
+export function applyExample(app: LabApp, id: string): void {
+  const example = app.pack?.experiment.expected.find(one => one.id === id);
+  if (!example || !app.session || app.building) return;
+  app.edits = {};
+  app.buildSession(example.parameters);
+  app.fromCase = id;
+  app.setStatus(labText(app.lang, "paramChanged"));
+  app.markChanged();
+  app.refreshUi();
+}

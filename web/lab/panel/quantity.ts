@@ -1,0 +1,56 @@
+import { localizeDigits } from "../../i18n/numbers.ts";
+import { unitSymbol } from "../../tools/index.ts";
+
+/** From how small or how large a unit is written with a prefix, and the prefixes by their factors. */
+interface PrefixRule {
+  below?: number;
+  from?: number;
+  prefixes: readonly (readonly [factor: number, prefix: string])[];
+}
+
+type Prefixes = PrefixRule["prefixes"];
+const milli: Prefixes = [[1e-3, "m"]];
+const kilo: Prefixes = [[1e3, "k"]];
+const prefixRules: ReadonlyMap<string, PrefixRule> = new Map<string, PrefixRule>([
+  ["A", { below: 1, prefixes: [[1e-6, "µ"], ...milli] }],
+  ["V", { below: 0.1, prefixes: milli }],
+  ["W", { below: 0.1, prefixes: milli }],
+  ["m", { below: 0.01, prefixes: milli }],
+  ["J", { from: 1e4, prefixes: kilo }],
+  ["N", { from: 1e4, prefixes: kilo }],
+  ["Pa", { from: 1e4, prefixes: kilo }],
+  ["ohm", { from: 1e3, prefixes: [...kilo, [1e6, "M"]] }],
+]);
+
+/** Below this a value is what the calculation left over. */
+const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1e-6);
+
+const maxDecimals = 12;
+
+/** A measured value with its unit, in the page's digits; "-" when there is none. */
+export function quantity(value: number | undefined, unit: string): string {
+  if (value === undefined || !Number.isFinite(value)) return "-";
+  const shown = formatQuantity(value, unit);
+  return `${localizeDigits(shown.num)} ${shown.unit}`.trimEnd();
+}
+
+/** Three significant digits and the prefix that keeps them short. */
+export function formatQuantity(value: number, unit: string): { num: string; unit: string } {
+  if (!Number.isFinite(value)) return { num: "–", unit: unitSymbol(unit) };
+  const size = Math.abs(value);
+  if (size < zeroThreshold(unit)) return { num: "0", unit: unitSymbol(unit) };
+  const { below = 0, from = Number.POSITIVE_INFINITY, prefixes = [] } = prefixRules.get(unit) ?? {};
+  const prefixed = size < below || size >= from;
+  const fitting = prefixed ? (prefixes.findLast(([f]) => f <= size) ?? prefixes[0]) : undefined;
+  const [factor, prefix] = fitting ?? [1, ""];
+  return { num: threeDigits(value / factor), unit: prefix + unitSymbol(unit) };
+}
+
+/** An exact value loses its useless zeros; a rounded one keeps them, and they say how exact it is. */
+function threeDigits(value: number): string {
+  // the exponent after rounding: 9.996 is written as 10.0
+  const exponent = Number(value.toExponential(2).split("e")[1]);
+  const text = value.toFixed(Math.min(Math.max(2 - exponent, 0), maxDecimals));
+  const exact = Math.abs(Number(text) - value) <= 1e-9 * Math.max(1, Math.abs(value));
+  return exact && text.includes(".") ? text.replace(/\.?0+$/, "") : text;
+}

@@ -1,0 +1,97 @@
+import { html, nothing, render } from "lit-html";
+import type { CircuitSolution } from "../../../core/src/engines/electrical-dc/solve.ts";
+import { pickPackLocale } from "../../../core/src/packs/pack.ts";
+import type { MeasurementValues } from "../../../core/src/run/measure.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import {
+  type MeasurementRow,
+  measurementRows,
+  type SpecialValueWords,
+  specialValueText,
+} from "../../tools/index.ts";
+import type { LabApp } from "../app.ts";
+import { byId, setHidden } from "../dom.ts";
+import { quantity } from "./quantity.ts";
+
+/** The strip over the stage has room for so many results. */
+const stripSize = 4;
+
+/** A measurement as the learner reads it. */
+export interface Readout {
+  id: string;
+  label: string;
+  value: string;
+}
+
+/** Takes over the names of the lesson's measurements in the page's language. */
+export function buildReadoutRows(app: LabApp): void {
+  app.measured = app.pack ? measurementRows(app.pack, app.lang) : [];
+  app.updateReadouts();
+}
+
+/** The run's measurements, once it has made a step. */
+export function measuredValues({ session }: LabApp): MeasurementValues | null {
+  return session?.lastState ? session.measurements() : null;
+}
+
+export function specialValueWords(lang: string): SpecialValueWords {
+  return {
+    yes: labText(lang, "val_yes"),
+    no: labText(lang, "val_no"),
+    notReached: labText(lang, "val_notReached"),
+    none: labText(lang, "val_none"),
+  };
+}
+
+export function readoutsNow(app: LabApp): Readout[] {
+  const values = measuredValues(app);
+  const words = specialValueWords(app.lang);
+  return app.measured.map(row => ({
+    id: row.id,
+    label: row.label,
+    value: app.classroom.answersHidden ? "?" : values ? valueText(row, values, words) : "-",
+  }));
+}
+
+function valueText(
+  { id, kind, count, unitId }: MeasurementRow,
+  values: MeasurementValues,
+  words: SpecialValueWords,
+): string {
+  const value = Object.hasOwn(values, id) ? values[id] : undefined;
+  const special = specialValueText(kind, value, words);
+  if (special !== null) return special;
+  if (count && value !== undefined && Number.isInteger(value)) return formatPlainNumber(value);
+  return quantity(value, unitId);
+}
+
+/** Shows what is measured now: in the results, over the stage, and in the glow of the lamps. */
+export function updateReadouts(app: LabApp): void {
+  const { pack, session, view, building, lang } = app;
+  const rows = readoutsNow(app);
+  const hidden = app.classroom.answersHidden ? labText(lang, "cls_hiddenValue") : nothing;
+  render(
+    rows.map(
+      ({ id, label, value }) => html`<div><dt>${label}</dt>
+        <dd id="m_${id}" aria-label=${hidden}>${value}</dd></div>`,
+    ),
+    byId("readouts"),
+  );
+
+  const strip = session?.lastState && !building ? rows.slice(0, stripSize) : [];
+  const labelLanguage = pack ? pickPackLocale(pack, lang) : lang;
+  render(
+    strip.map(
+      ({ label, value }) => html`<div class="rs-tile"><span class="rs-label" lang=${labelLanguage}
+        >${label}</span><span class="rs-value">${value}</span></div>`,
+    ),
+    byId("resultsStrip"),
+  );
+  setHidden(byId("resultsStrip"), strip.length === 0);
+
+  if (!pack?.circuit || building) return;
+  const solution = session?.lastState?.circuit as CircuitSolution | undefined;
+  const readings = new Map(Object.entries(solution?.components ?? {}));
+  view?.applyLamps(component => readings.get(component)?.power);
+}

@@ -1,0 +1,107 @@
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { setButtonLabel } from "../../tools/index.ts";
+import type { LabApp } from "../app.ts";
+import { byId, setAttribute, setDisabled, setHidden, setText } from "../dom.ts";
+import { renderTaskCard } from "./taskCard.ts";
+
+/**
+ * Brings the whole panel up to date. It runs on every frame in which a run goes on: each part
+ * writes only what has changed.
+ */
+export function refreshUi(app: LabApp): void {
+  app.showLogic();
+  app.showProgram();
+  app.showThermal();
+  refreshRunBar(app);
+  refreshModes(app);
+  refreshCards(app);
+  renderTaskCard(app);
+  app.renderExplanations();
+  app.updateReadouts();
+  app.renderFlow();
+  app.renderSceneText();
+  app.sheet.update({
+    lesson: app.pack !== undefined,
+    building: app.building,
+    teacher: !byId("teacherCard").hidden && !app.classroom.on,
+  });
+  markResults(app);
+}
+
+function refreshRunBar(app: LabApp): void {
+  const { lang, session, building, pack } = app;
+  const state = app.runState();
+  const active = session !== undefined || building;
+  const under = state === "running" || state === "paused";
+  const button = (id: string, key: string, enabled: boolean) => {
+    const element = byId<HTMLButtonElement>(id);
+    setButtonLabel(element, labText(lang, key));
+    setDisabled(element, !enabled);
+  };
+  button("bStart", state === "stopped" ? "runAgain" : "start", active && !under);
+  button("bPause", state === "paused" ? "resume" : "pause", active && under);
+  button("bReset", "reset", active && state !== "idle");
+  setHidden(byId("speedBox"), !app.timed());
+  refreshStep(app, state === "running");
+
+  const badge = byId("badge");
+  setHidden(badge, !session || building);
+  setText(badge, labText(lang, `state_${state}`));
+  setAttribute(badge, "data-state", state);
+  setHidden(byId("lessonBar"), !pack);
+}
+
+/** The step of a logic circuit, or a short piece of any timed experiment for a class. */
+function refreshStep(app: LabApp, running: boolean): void {
+  const { lang, building, editor, pack, session } = app;
+  const logic = building ? editor?.kind === "logic" : pack?.logic != null;
+  const classStep = !logic && app.classroom.on && app.timed();
+  const shown = logic || classStep;
+  const button = byId<HTMLButtonElement>("bStep");
+  setHidden(button, !shown);
+  setDisabled(button, !shown || running || (!building && !session));
+  if (!shown) return;
+  const dt = formatPlainNumber(pack?.experiment.determinism.fixedTimestep ?? 0);
+  setAttribute(
+    button,
+    "title",
+    classStep ? labText(lang, "cls_stepTitle") : labText(lang, "stepTitle", { dt }),
+  );
+}
+
+/** The learner's choices of what the stage shows, and how. */
+function refreshModes(app: LabApp): void {
+  const { building, editor, refView, editorShown, viewMode, pack } = app;
+  const choice = (id: string, offered: boolean, chosen: boolean) => {
+    setHidden(byId(id), !offered);
+    setAttribute(byId(id), "aria-pressed", String(chosen));
+  };
+  setHidden(byId("modeBar"), !editor);
+  choice("modeBuild", true, building);
+  choice("modeGuided", true, !building);
+  const drawing = building ? editor?.editor : refView;
+  choice("vEdit", drawing !== undefined, editorShown);
+  const plane = building
+    ? editor?.kind === "mechanism"
+    : pack?.scene.views?.some(({ type }) => type === "2d");
+  choice("vPersp", true, viewMode === "persp" && !editorShown);
+  choice("vOrtho", true, viewMode === "ortho" && !editorShown);
+  choice("v2d", plane ?? false, viewMode === "2d" && !editorShown);
+}
+
+function refreshCards({ building, editor, controls, selected }: LabApp): void {
+  setHidden(byId("bChallengesCard"), !building);
+  setHidden(byId("bResultsCard"), !building);
+  setHidden(byId("bMechCard"), !building || editor?.kind !== "mechanism");
+  if (!building) setHidden(byId("bSelectedCard"), true);
+  setHidden(byId("readoutsCard"), building);
+  setHidden(byId("paramsCard"), building || (controls.length === 0 && selected === undefined));
+}
+
+/** Draws attention to the results when a run has just ended. */
+function markResults(app: LabApp): void {
+  const state = app.runState();
+  if (state === "stopped" && app.shown.get("run") !== state) app.sheet.mark("results");
+  app.shown.set("run", state);
+}

@@ -1,0 +1,44 @@
+import { html, render } from "lit-html";
+import { packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import type { LabApp } from "../app.ts";
+import { byId } from "../dom.ts";
+import { readoutsNow } from "./readouts.ts";
+
+/** How much of the editor's results is read out with the stage. */
+const resultsLength = 400;
+
+/** Describes the stage to those who don't see it. */
+export function renderSceneText(app: LabApp): void {
+  const sentences = describe(app);
+  render(
+    sentences.map((sentence, i) => [i > 0 ? ". " : "", sentence]),
+    byId("sceneText"),
+  );
+}
+
+function describe(app: LabApp): unknown[] {
+  const { pack, lang } = app;
+  if (!pack) return [];
+  const locale = pickPackLocale(pack, lang);
+  const inLesson = (text: string) => html`<span lang=${locale}>${text}</span>`;
+  const shown = (id: string) => byId(id).textContent?.trim() ?? "";
+  const title = inLesson(packText(pack, pack.manifest.titleKey, lang));
+  if (app.building) {
+    const results = shown("bResults").slice(0, resultsLength);
+    return [title, ...[shown("flowHint"), shown("status"), results].filter(text => text !== "")];
+  }
+  const state = app.runState();
+  const sentences: unknown[] = [title, shown("flowHint"), labText(lang, `state_${state}`)];
+  // values that change all the time would be read out all the time
+  if (state !== "running" && app.measured.length > 0) {
+    sentences.push(
+      readoutsNow(app).map(({ label, value }, i) => [
+        i > 0 ? "; " : "",
+        inLesson(label),
+        `: ${value}`,
+      ]),
+    );
+  }
+  return sentences;
+}

@@ -1,0 +1,247 @@
+import { html, nothing, render } from "lit-html";
+import { type LessonPack, packText, pickPackLocale } from "../../core/src/packs/pack.ts";
+import { roundTo } from "../../core/src/protocol/math.ts";
+import { runExpectedCase } from "../../core/src/run/designRuns.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { autonymOf } from "../i18n/languageTags.ts";
+import { formatPlainNumber } from "../i18n/numbers.ts";
+import { unitSymbol } from "../tools/index.ts";
+import type { LabApp } from "./app.ts";
+import { byId, setHidden, setText } from "./dom.ts";
+
+/** A lesson as its teacher prepares it, in the teacher's language. */
+export interface TeacherSummary {
+  goals: string[];
+  knowledge?: string;
+  engine: {
+    id: string;
+    min: string;
+    maxExclusive: string;
+    /** Seconds. */
+    step: number;
+    integrator: string;
+  };
+  values: { label: string; unit: string; min: number; max: number; def: number }[];
+  measures: { label: string; unit: string }[];
+  /** What the learner builds, if anything. */
+  build?: string;
+  challenges: { id: string; title: string; text: string; hint?: string }[];
+  cases: { id: string; title: string }[];
+  /** The text that says what the engine leaves out. */
+  limitKey?: string;
+  limits?: string;
+  hints: string[];
+}
+
+const engineLimitKeys: ReadonlyMap<string, string> = new Map([
+  ["vornalis.rigid-body", "lim_rigid"],
+  ["vornalis.electrical-dc", "lim_dc"],
+  ["vornalis.kinematics", "lim_kin"],
+  ["vornalis.digital-logic", "lim_logic"],
+  ["vornalis.pcb-design", "lim_pcb"],
+  ["vornalis.structures", "lim_struct"],
+  ["vornalis.automation", "lim_auto"],
+  ["vornalis.robotics", "lim_robot"],
+  ["vornalis.thermal", "lim_thermal"],
+  ["vornalis.optics", "lim_optics"],
+  ["vornalis.fluid-networks", "lim_fluid"],
+  ["vornalis.control-systems", "lim_control"],
+]);
+
+export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
+  const { manifest, experiment, lesson } = pack;
+  const text = (key: string) => packText(pack, key, lang);
+  const { engine, fixedTimestep, integrator } = experiment.determinism;
+  const engines = manifest.compat.requiredEngines;
+  const { min = "", maxExclusive = "" } =
+    engines.find(({ id }) => id === engine) ?? engines[0] ?? {};
+  const task = buildTask(pack);
+  const challenges = (task?.challenges ?? []).map(({ id, titleKey, textKey, hintKey }) => ({
+    id,
+    title: text(titleKey),
+    text: textKey ? text(textKey) : "",
+    ...(hintKey && { hint: text(hintKey) }),
+  }));
+  const { knowledge, hints = [], limits } = lesson?.teacher ?? {};
+  const limitKey = engineLimitKeys.get(engine);
+  return {
+    goals: (lesson?.goals ?? []).map(goal => text(goal.textKey)),
+    ...(knowledge && { knowledge: text(knowledge.textKey) }),
+    engine: { id: engine, min, maxExclusive, step: fixedTimestep, integrator },
+    values: experiment.parameters.map(({ labelKey, unit, min, max, default: def }) => ({
+      label: text(labelKey),
+      unit,
+      min,
+      max,
+      def,
+    })),
+    measures: experiment.measurements.map(({ labelKey, unit }) => ({
+      label: text(labelKey),
+      unit,
+    })),
+    ...(task && { build: task.kind }),
+    challenges,
+    cases: experiment.expected.map(({ id, titleKey }) => ({ id, title: text(titleKey) })),
+    ...(limitKey && { limitKey }),
+    ...(limits && { limits: text(limits.textKey) }),
+    hints: [
+      ...hints.map(hint => text(hint.textKey)),
+      ...challenges.flatMap(({ title, hint }) => (hint ? [`${title}: ${hint}`] : [])),
+    ],
+  };
+}
+
+interface BuildTask {
+  kind: string;
+  challenges?: readonly { id: string; titleKey: string; textKey?: string; hintKey?: string }[];
+}
+
+function buildTask({ lesson }: LessonPack): BuildTask | undefined {
+  if (lesson?.designEditor) return lesson.designEditor;
+  if (lesson?.mechanismBuilder) return { ...lesson.mechanismBuilder, kind: "mechanism" };
+  if (lesson?.logicBuilder) return { ...lesson.logicBuilder, kind: "logic" };
+  return lesson?.builder && { ...lesson.builder, kind: "circuit" };
+}
+
+/** The check of a lesson's expected results on this device: what has come of it so far. */
+interface CaseCheck {
+  running: boolean;
+  passed: Map<string, boolean>;
+}
+
+const caseChecks = new WeakMap<LessonPack, CaseCheck>();
+
+/** Runs every ready example and compares what it measures with what the lesson expects. */
+async function checkExamples(app: LabApp, pack: LessonPack): Promise<void> {
+  const check: CaseCheck = { running: true, passed: new Map() };
+  caseChecks.set(pack, check);
+  for (const { id } of pack.experiment.expected) {
+    app.renderTeacher();
+    // the page answers between two runs, and the learner may leave the lesson
+    await new Promise(resolve => setTimeout(resolve));
+    if (app.pack !== pack) return;
+    check.passed.set(id, reproduces(app, pack, id));
+  }
+  check.running = false;
+  app.renderTeacher();
+}
+
+function reproduces(app: LabApp, pack: LessonPack, id: string): boolean {
+  try {
+    return runExpectedCase(pack, app.registry, id).pass;
+  } catch (error) {
+    console.warn(`the example ${id} could not be run:`, error);
+    return false;
+  }
+}
+
+/** Shows the teacher's view of the open lesson. */
+export function renderTeacher(app: LabApp): void {
+  const { pack, lang } = app;
+  setHidden(byId("teacherCard"), !pack);
+  setText(byId("hTeacher"), labText(lang, "teacher"));
+  render(pack ? teacherView(app, pack) : nothing, byId("teacherBody"));
+}
+
+function teacherView(app: LabApp, pack: LessonPack) {
+  const { lang } = app;
+  const summary = teacherSummary(pack, lang);
+  const { goals, knowledge, values, measures, build, challenges, limitKey, limits, hints } =
+    summary;
+  const text = (key: string) => labText(lang, key);
+  const locale = pickPackLocale(pack, lang);
+  const lesson = (content: string) => html`<span lang=${locale}>${content}</span>`;
+  const list = (items: unknown[]) => html`<ul>${items.map(item => html`<li>${item}</li>`)}</ul>`;
+  const block = (key: string, content: unknown) =>
+    html`<section><h4>${text(key)}</h4>${content}</section>`;
+  const note = (key: string) => html`<p class="note">${text(key)}</p>`;
+  const number = (value: number) => formatPlainNumber(roundTo(value, 6));
+
+  return [
+    block("t_goal", goals.length > 0 ? list(goals.map(lesson)) : note("t_none")),
+    block("t_knowledge", knowledge ? html`<p>${lesson(knowledge)}</p>` : note("t_knowledgeNone")),
+    block("t_engine", engineText(summary, lang)),
+    values.length > 0 &&
+      block(
+        "t_values",
+        list(
+          values.map(({ label, unit, min, max, def }) => {
+            const range = `${number(min)} … ${number(max)} ${unitSymbol(unit)}`.trimEnd();
+            return html`${lesson(label)}: ${range} (${text("t_default")} ${number(def)})`;
+          }),
+        ),
+      ),
+    measures.length > 0 &&
+      block(
+        "t_measures",
+        list(
+          measures.map(({ label, unit }) => {
+            const symbol = unitSymbol(unit);
+            return html`${lesson(label)}${symbol ? ` (${symbol})` : ""}`;
+          }),
+        ),
+      ),
+    build !== undefined && block("t_build", html`<p>${text(`b_${build}`)}</p>`),
+    challenges.length > 0 &&
+      block(
+        "t_challenges",
+        html`${list(
+          challenges.map(({ title, text }) => lesson(text ? `${title}: ${text}` : title)),
+        )}${note("t_challengeNote")}`,
+      ),
+    summary.cases.length > 0 && block("t_examples", examplesText(app, pack, summary)),
+    (limitKey || limits) &&
+      block(
+        "t_limits",
+        html`${limitKey ? html`<p>${text(limitKey)}</p>` : nothing}${
+          limits ? html`<p>${lesson(limits)}</p>` : nothing
+        }`,
+      ),
+    hints.length > 0 && block("t_hints", list(hints.map(lesson))),
+    block("t_translations", translationsText(app)),
+    note("t_private"),
+  ].map(part => part || nothing);
+}
+
+function engineText({ engine }: TeacherSummary, lang: string) {
+  const { integrator, step, ...version } = engine;
+  const details = {
+    ...version,
+    integrator: labText(lang, `int_${integrator.replaceAll("-", "_")}`),
+    step: roundTo(step, 6),
+  };
+  return html`<p>${labText(lang, "t_engineSame")}</p>
+    <details><summary>${labText(lang, "t_tech")}</summary>
+      <p>${labText(lang, "t_engineLine", details)}</p></details>`;
+}
+
+function examplesText(app: LabApp, pack: LessonPack, { cases }: TeacherSummary) {
+  const { lang } = app;
+  const check = caseChecks.get(pack);
+  const ok = [...(check?.passed.values() ?? [])].filter(Boolean).length;
+  const state = check?.running
+    ? labText(lang, "t_checking")
+    : check && labText(lang, "t_checked", { ok, n: cases.length });
+  return html`<ul lang=${pickPackLocale(pack, lang)}>${cases.map(({ id, title }) => {
+    const passed = check?.passed.get(id);
+    const [look, mark] = passed === undefined ? ["", ""] : passed ? ["ok", "✓ "] : ["no", "✗ "];
+    return html`<li data-case=${id} class=${look}>${mark}${title}</li>`;
+  })}</ul>
+  <button id="teacherCheck" type="button" class="btn wrap" ?disabled=${check?.running ?? false}
+    @click=${() => checkExamples(app, pack)}>${labText(lang, "t_check")}</button>
+  <p id="teacherStatus" role="status">${state}</p>`;
+}
+
+function translationsText(app: LabApp) {
+  const { lang, translations } = app;
+  if (translations.length === 0) return html`<p class="note">${labText(lang, "trNone")}</p>`;
+  return html`<ul>${translations.map(translation => {
+    const { locale, translators } = translation;
+    const name = autonymOf(locale);
+    const who = translators.map(person => person.name).join(", ");
+    const state = app.translationState(translation);
+    return html`<li>${labText(lang, "trLine", { lang: name, state, who })}
+      <button type="button" class="btn" aria-label=${labText(lang, "trRemoveLabel", { lang: name })}
+        @click=${() => app.removeLessonTranslation(locale)}>${labText(lang, "trRemove")}</button></li>`;
+  })}</ul>`;
+}
