@@ -143,6 +143,10 @@ export class LabApp {
   /** The saved project's lesson, checked once for each save. */
   savedLesson: { savedAt: string; pack: LessonPack | null } | undefined;
   migration: { status: string; detail?: string } | undefined;
+  /** The page is being downloaded, or a new version looked for. */
+  offlineBusy = false;
+  /** What was done last with the files kept on the device, and the line that tells it. */
+  offlineSaid: { at: string; key: string } | undefined;
 
   // graphics and frames
   low = false;

@@ -23,6 +23,10 @@ const buttonIcons: Readonly<Record<string, IconName>> = {
   btnLoad: "continue",
   btnFiles: "device",
   mStudio: "create",
+  bStart: "play",
+  bPause: "pause",
+  bReset: "reset",
+  bStep: "step",
 };
 
 /** Connects every fixed control of the page with what it does. */
@@ -88,11 +92,11 @@ function wireHeader(app: LabApp): void {
   onClick("btnLang", () =>
     openLanguageDialog({
       namespace: "lab",
-      language: app.lang,
-      choice: readLanguageChoice(),
-      onChoose: choice => app.chooseLanguage(choice),
+      lang: () => app.lang,
+      choice: readLanguageChoice,
+      choose: choice => app.chooseLanguage(choice),
       opener: byId("btnLang"),
-      workbench: true,
+      helpLink: true,
     }),
   );
   onPick("samples", file => app.openSample(file));

@@ -1,5 +1,8 @@
+import type { ProgramDesign } from "../../core/src/engines/automation/document.ts";
+import type { RobotDesign } from "../../core/src/engines/robotics/document.ts";
 import type { StructureReport } from "../../core/src/engines/structures/analysis.ts";
-import type { StructureDesign } from "../../core/src/engines/structures/document.ts";
+import type { StructureDesign, StructureDesign } from "../../core/src/engines/structures/document.ts";
+import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
 import type { DesignDocument } from "../../core/src/packs/documents/design.ts";
 import { type LessonPack, packText } from "../../core/src/packs/pack.ts";
 import { plainMessage, type VornError } from "../../core/src/protocol/error.ts";
@@ -11,10 +14,12 @@ import {
   pcbScene,
   programEngineError,
   programPanelScene,
+  programWords,
   robotScene,
   type StageScene,
   structureEngineError,
   thermalEngineError,
+  thermalObjectNamer,
   thermalScene,
   trussScene,
 } from "../tools/index.ts";
@@ -48,42 +53,38 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
   ["control", { scene: controlScene, shows: "state" }],
 ]);
 
-const signalLists = ["inputs", "outputs", "variables", "monitors"];
-
 /** What an engine's refusal means for the lesson's own design, if its kind has words for it. */
 export function designRefusal(pack: LessonPack, error: VornError, lang: string): string | null {
+  const { design } = pack;
   const { code } = error;
   const message = plainMessage(error);
-  const upper = (id: string) => id.toUpperCase();
-  switch (pack.design?.kind) {
-    case "structure":
-      return structureEngineError(code, message, lang, namer(pack, lang, ["nodes"], upper));
-    case "thermal":
-      return thermalEngineError(code, message, lang, namer(pack, lang, ["bodies"], upper));
-    case "program":
+  // the kind says which engine's document it is
+  switch (design?.kind) {
+    case "structure": {
+      const { nodes } = design as StructureDesign;
+      const nodeName = (id: string) => {
+        const nameKey = nodes.find(node => node.id === id)?.nameKey;
+        return nameKey === undefined ? id.toUpperCase() : packText(pack, nameKey, lang);
+      };
+      return structureEngineError(code, message, lang, nodeName);
+    }
+    case "thermal": {
+      const name = thermalObjectNamer(
+        pack,
+        () => design as ThermalDesign,
+        () => lang,
+      );
+      return thermalEngineError(code, message, lang, id => name("body", id));
+    }
+    case "program": {
+      const { name } = programWords(pack, design as ProgramDesign, lang);
+      return programEngineError(code, message, lang, name);
+    }
     case "robot": {
-      const nameOf = namer(pack, lang, signalLists, id => id);
-      return programEngineError(code, message.replace(/^program: /, ""), lang, nameOf);
+      const { name } = programWords(pack, (design as RobotDesign).program, lang);
+      return programEngineError(code, message.replace(/^program: /, ""), lang, name);
     }
     default:
       return null;
   }
-}
-
-/** Names a thing from these lists of the design as the lesson does, else by its id. */
-function namer(
-  pack: LessonPack,
-  lang: string,
-  lists: readonly string[],
-  fromId: (id: string) => string,
-): (id: string) => string {
-  const { design } = pack;
-  const owner = design && "program" in design ? (design.program as object) : design;
-  const things = Object.entries(owner ?? {}).flatMap(([member, list]) =>
-    lists.includes(member) ? (list as { id: string; nameKey?: string }[]) : [],
-  );
-  return id => {
-    const nameKey = things.find(thing => thing.id === id)?.nameKey;
-    return nameKey === undefined ? fromId(id) : packText(pack, nameKey, lang);
-  };
 }

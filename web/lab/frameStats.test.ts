@@ -5,7 +5,10 @@ function statsOf(lengths: number[]): FrameStats {
   const stats = new FrameStats();
   let now = 1000;
   stats.frame(now);
-  for (const ms of lengths) stats.frame((now += ms));
+  for (const ms of lengths) {
+    now += ms;
+    stats.frame(now);
+  }
   return stats;
 }
 

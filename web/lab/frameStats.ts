@@ -103,7 +103,7 @@ export class FrameStats {
       slow += count;
       dropped += count * Math.max(0, Math.round(ms / refresh) - 1);
     };
-    this.bins.forEach((count, bin) => judge((bin + 0.5) * binMs, count));
+    for (const [bin, count] of this.bins.entries()) judge((bin + 0.5) * binMs, count);
     for (const ms of this.long) judge(ms, 1);
     return {
       seconds: (this.last - (this.first ?? this.last)) / 1000,

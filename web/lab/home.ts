@@ -108,17 +108,20 @@ export class HomeScreen {
     return html`
       <button
         type="button"
-        class="home-featured art-${groupOf(entry)}"
+        class="subject-card home-featured art-${groupOf(entry)}"
         @click=${() => host.open(entry, "guided")}
       >
         ${picture(groupOf(entry))}
-        <span class="home-label">${this.text("home_tryFirst")}</span>
-        <span class="home-name" lang=${title.lang}>${title.text ?? entry.name}</span>
-        ${
-          summary.text === undefined
-            ? nothing
-            : html`<span class="home-summary" lang=${summary.lang}>${summary.text}</span>`
-        }
+        <span class="home-about">
+          <span class="home-label">${this.text("home_tryFirst")}</span>
+          <span class="home-name" lang=${title.lang}>${title.text ?? entry.name}</span>
+          ${
+            summary.text === undefined
+              ? nothing
+              : html`<span class="home-summary" lang=${summary.lang}>${summary.text}</span>`
+          }
+          <span class="home-go">${icon("play")}</span>
+        </span>
       </button>
     `;
   }
@@ -132,7 +135,7 @@ export class HomeScreen {
       return html`
         <button
           type="button"
-          class="home-build art-${group}"
+          class="subject-card home-build art-${group}"
           @click=${() => host.open(entry, "build")}
         >
           ${picture(group)}
@@ -163,7 +166,7 @@ export class HomeScreen {
           <a class="btn" href=${host.studioHref()}>
             ${icon("create")} ${this.text("nav_create")}
           </a>
-          <button type="button" class="btn quiet" @click=${() => host.files()}>
+          <button type="button" class="btn quiet wrap" @click=${() => host.files()}>
             ${icon("device")} ${this.text("nav_files")}
           </button>
         </div>

@@ -111,7 +111,7 @@ export class LibraryScreen {
     return html`
       <button
         type="button"
-        class="lib-dir art-${group}"
+        class="subject-card lib-dir art-${group}"
         aria-pressed=${chosen}
         @click=${() => this.choose(chosen ? undefined : group)}
       >
@@ -186,23 +186,25 @@ export class LibraryScreen {
     const summary = entryText(entry.summary, host.lang());
     return html`
       <li>
-        <button type="button" class="lib-lesson art-${group}" @click=${() => host.open(entry)}>
+        <button type="button" class="subject-card lib-lesson art-${group}" @click=${() => host.open(entry)}>
           ${picture(group)}
-          <span class="lib-place">
-            ${this.direction === undefined ? html`<b>${this.groupName(group)}</b>` : nothing}
-            <span>${this.text("lib_position", place)}</span>
+          <span class="lib-about">
+            <span class="lib-place">
+              ${this.direction === undefined ? html`<b>${this.groupName(group)}</b>` : nothing}
+              <span>${this.text("lib_position", place)}</span>
+            </span>
+            <span class="lib-name" lang=${title.lang}>${title.text ?? entry.id}</span>
+            ${
+              summary.text === undefined
+                ? nothing
+                : html`<span class="lib-summary" lang=${summary.lang}>${summary.text}</span>`
+            }
+            ${
+              host.kept()?.has(entry.file)
+                ? html`<span class="lib-kept">✓ ${this.text("off_kept")}</span>`
+                : nothing
+            }
           </span>
-          <span class="lib-name" lang=${title.lang}>${title.text ?? entry.id}</span>
-          ${
-            summary.text === undefined
-              ? nothing
-              : html`<span class="lib-summary" lang=${summary.lang}>${summary.text}</span>`
-          }
-          ${
-            host.kept()?.has(entry.file)
-              ? html`<span class="lib-kept">✓ ${this.text("off_kept")}</span>`
-              : nothing
-          }
         </button>
       </li>
     `;

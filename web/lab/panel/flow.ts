@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import { packText } from "../../../core/src/packs/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../i18n/labTexts.ts";
 import type { LabApp } from "../app.ts";
 import { byId, setHidden } from "../dom.ts";
 
@@ -123,7 +123,7 @@ let lists: { lang: string; format(items: string[]): string } | undefined;
 
 /** "a, b and c", as the language writes it. */
 function listed(lang: string, items: string[]): string {
-  if (lists?.lang !== lang) lists = { lang, format: listFormat(lang) };
+  if (lists?.lang !== lang) lists = { lang, format: listFormat(labTexts.shownLanguage(lang)) };
   return lists.format(items);
 }
 

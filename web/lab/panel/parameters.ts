@@ -51,9 +51,9 @@ export function syncParamInputs(app: LabApp): void {
 }
 
 function controlRow(app: LabApp, control: ParameterControl, value: number) {
-  const { id, label, unit, hint, kind } = control;
+  const { id, label, unit, hint } = control;
   const name = unit ? `${label} (${unit})` : label;
-  return html`<div class="prow ${kind}">
+  return html`<div class="prow">
     <label for="pn_${id}">${name}</label>
     ${inputs(app, control, value, name)}
     ${hint ? html`<p class="val">${hint}</p>` : nothing}

@@ -33,6 +33,14 @@ test.each([
   expect(quantity(value, unit)).toBe(text);
 });
 
+test("a moving value keeps its zeros", () => {
+  expect([0.4, 0.41, 12].map(value => quantity(value, "s", true))).toEqual([
+    "0.400 s",
+    "0.410 s",
+    "12.0 s",
+  ]);
+});
+
 test("a value without an end keeps its unit", () => {
   expect(formatQuantity(Number.POSITIVE_INFINITY, "ohm")).toEqual({ num: "–", unit: "Ω" });
 });

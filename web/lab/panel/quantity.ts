@@ -27,15 +27,22 @@ const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1
 
 const maxDecimals = 12;
 
-/** A measured value with its unit, in the page's digits; "-" when there is none. */
-export function quantity(value: number | undefined, unit: string): string {
+/**
+ * A measured value with its unit, in the page's digits; "-" when there is none. A value that is
+ * `moving` always has as many digits, so that it stands still while it changes.
+ */
+export function quantity(value: number | undefined, unit: string, moving = false): string {
   if (value === undefined || !Number.isFinite(value)) return "-";
-  const shown = formatQuantity(value, unit);
+  const shown = formatQuantity(value, unit, moving);
   return `${localizeDigits(shown.num)} ${shown.unit}`.trimEnd();
 }
 
 /** Three significant digits and the prefix that keeps them short. */
-export function formatQuantity(value: number, unit: string): { num: string; unit: string } {
+export function formatQuantity(
+  value: number,
+  unit: string,
+  moving = false,
+): { num: string; unit: string } {
   if (!Number.isFinite(value)) return { num: "–", unit: unitSymbol(unit) };
   const size = Math.abs(value);
   if (size < zeroThreshold(unit)) return { num: "0", unit: unitSymbol(unit) };
@@ -43,14 +50,14 @@ export function formatQuantity(value: number, unit: string): { num: string; unit
   const prefixed = size < below || size >= from;
   const fitting = prefixed ? (prefixes.findLast(([f]) => f <= size) ?? prefixes[0]) : undefined;
   const [factor, prefix] = fitting ?? [1, ""];
-  return { num: threeDigits(value / factor), unit: prefix + unitSymbol(unit) };
+  return { num: threeDigits(value / factor, moving), unit: prefix + unitSymbol(unit) };
 }
 
 /** An exact value loses its useless zeros; a rounded one keeps them, and they say how exact it is. */
-function threeDigits(value: number): string {
+function threeDigits(value: number, moving: boolean): string {
   // the exponent after rounding: 9.996 is written as 10.0
   const exponent = Number(value.toExponential(2).split("e")[1]);
   const text = value.toFixed(Math.min(Math.max(2 - exponent, 0), maxDecimals));
   const exact = Math.abs(Number(text) - value) <= 1e-9 * Math.max(1, Math.abs(value));
-  return exact && text.includes(".") ? text.replace(/\.?0+$/, "") : text;
+  return exact && !moving && text.includes(".") ? text.replace(/\.?0+$/, "") : text;
 }

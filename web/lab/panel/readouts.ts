@@ -47,10 +47,11 @@ export function specialValueWords(lang: string): SpecialValueWords {
 export function readoutsNow(app: LabApp): Readout[] {
   const values = measuredValues(app);
   const words = specialValueWords(app.lang);
+  const moving = app.session?.state === "running";
   return app.measured.map(row => ({
     id: row.id,
     label: row.label,
-    value: app.classroom.answersHidden ? "?" : values ? valueText(row, values, words) : "-",
+    value: app.classroom.answersHidden ? "?" : values ? valueText(row, values, words, moving) : "-",
   }));
 }
 
@@ -58,12 +59,13 @@ function valueText(
   { id, kind, count, unitId }: MeasurementRow,
   values: MeasurementValues,
   words: SpecialValueWords,
+  moving: boolean,
 ): string {
   const value = Object.hasOwn(values, id) ? values[id] : undefined;
   const special = specialValueText(kind, value, words);
   if (special !== null) return special;
   if (count && value !== undefined && Number.isInteger(value)) return formatPlainNumber(value);
-  return quantity(value, unitId);
+  return quantity(value, unitId, moving);
 }
 
 /** Shows what is measured now: in the results, over the stage, and in the glow of the lamps. */

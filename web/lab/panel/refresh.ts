@@ -39,9 +39,13 @@ function refreshRunBar(app: LabApp): void {
     setButtonLabel(element, labText(lang, key));
     setDisabled(element, !enabled);
   };
+  const pressed = document.activeElement?.id;
   button("bStart", state === "stopped" ? "runAgain" : "start", active && !under);
   button("bPause", state === "paused" ? "resume" : "pause", active && under);
   button("bReset", "reset", active && state !== "idle");
+  // the two stand in one place, and a keyboard stays there
+  if (pressed === "bStart" && under) byId("bPause").focus();
+  if (pressed === "bPause" && !under) byId("bStart").focus();
   setHidden(byId("speedBox"), !app.timed());
   refreshStep(app, state === "running");
 

@@ -126,13 +126,12 @@ interface Footprint {
   round: boolean;
 }
 
-const [edgeX, edgeY, edgeZ, centre, half] = Array.from({ length: 5 }, () => new Vector3()) as [
-  Vector3,
-  Vector3,
-  Vector3,
-  Vector3,
-  Vector3,
-];
+// reused, as every moving body is measured in every frame
+const edgeX = new Vector3();
+const edgeY = new Vector3();
+const edgeZ = new Vector3();
+const centre = new Vector3();
+const half = new Vector3();
 const along = new Vector3();
 const across = new Vector3();
 const down = new Vector3(0, -1, 0);

@@ -1,4 +1,5 @@
 import {
+  type BufferGeometry,
   Color,
   FrontSide,
   type Material,
@@ -92,7 +93,7 @@ export function colourOf(root: Object3D): [number, number, number] | null {
   const [first] = litMaterials(root);
   if (!first) return null;
   const { r, g, b } = first.color.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
-  return [roundTo(r, 6), roundTo(g, 6), roundTo(b, 6)];
+  return [roundTo(r, 4), roundTo(g, 4), roundTo(b, 4)];
 }
 
 const highlight = new Color(0x2a6df4);
@@ -105,6 +106,23 @@ export function setHighlight(mesh: Mesh, on: boolean): void {
     userData.baseEmissive ??= emissive.clone();
     emissive.copy(on ? highlight : userData.baseEmissive);
   }
+}
+
+/** Everything below an object that takes room on the graphics chip until it is disposed of. */
+export function chipContent(root: Object3D): Set<BufferGeometry | Material | Texture> {
+  const held = new Set<BufferGeometry | Material | Texture>();
+  root.traverse(object => {
+    if (!("geometry" in object && "material" in object)) return;
+    const drawn = object as Mesh; // or a line, which holds the same two
+    held.add(drawn.geometry);
+    for (const own of materialsOf(drawn)) {
+      for (const material of [own, toHigh(own)]) {
+        held.add(material);
+        for (const texture of texturesOf(material)) held.add(texture);
+      }
+    }
+  });
+  return held;
 }
 
 export function texturesOf(material: Material): Texture[] {

@@ -77,6 +77,7 @@ export class SmoothPictures {
 
   dispose(): void {
     this.picture?.dispose();
+    this.picture = undefined;
     sheet.geometry.dispose();
     sheet.material.dispose();
   }

@@ -21,7 +21,15 @@ import { ContactShades } from "./contactShades.ts";
 import { type FlowSegment, StageFlows } from "./flows.ts";
 import { corners, frameBoxes, unionOf } from "./framing.ts";
 import { backdrop, StageLights } from "./lighting.ts";
-import { colourOf, displayColour, eachMesh, materialsOf, type Rgb, recolour } from "./materials.ts";
+import {
+  chipContent,
+  colourOf,
+  displayColour,
+  eachMesh,
+  materialsOf,
+  type Rgb,
+  recolour,
+} from "./materials.ts";
 import { StageOverlay, type ViewOverlay } from "./overlay.ts";
 import {
   type ClientPoint,
@@ -32,6 +40,7 @@ import {
   toClient,
   toScreen,
 } from "./pointing.ts";
+import { ShaderKeeper } from "./shaderKeeper.ts";
 import { SmoothPictures } from "./smoothing.ts";
 import type { StagePack, StageScene } from "./stageScene.ts";
 import { countColours, type RenderStats, renderStats } from "./stats.ts";
@@ -71,6 +80,7 @@ export class View3D {
   private low: boolean;
   private readonly renderer: WebGLRenderer;
   private readonly pictures: SmoothPictures;
+  private readonly shaders = new ShaderKeeper();
   private readonly scene = new Scene();
   private readonly world = new StageWorld();
   private readonly lights = new StageLights();
@@ -117,6 +127,7 @@ export class View3D {
       event => {
         event.preventDefault(); // or the browser never gives the context back
         this.contextLost = true;
+        this.forgetChip();
         this.onContext?.(true);
       },
       { signal },
@@ -131,6 +142,14 @@ export class View3D {
       { signal },
     );
     this.applyQuality();
+  }
+
+  /** What the lost context held is gone; once it is back, everything is uploaded anew. */
+  private forgetChip(): void {
+    for (const thing of chipContent(this.scene)) thing.dispose();
+    this.shaders.dispose();
+    this.lights.sun.shadow.dispose();
+    this.pictures.dispose();
   }
 
   // Scenes
@@ -218,6 +237,8 @@ export class View3D {
   /** Empties the stage and frees what the graphics chip held of it. */
   clear(): void {
     this.world.clear();
+    this.lights.layGround(null);
+    this.shades.useScene([], []);
     this.renderer.renderLists.dispose();
   }
 
@@ -230,6 +251,7 @@ export class View3D {
     this.clear();
     this.cameras.controls.dispose();
     this.pictures.dispose();
+    this.shaders.dispose();
     this.lights.dispose();
     this.shades.dispose();
     this.renderer.dispose();
@@ -363,6 +385,7 @@ export class View3D {
       this.renderer.shadowMap.needsUpdate = true;
     }
     this.overlays.sizeMarkers(camera, this.cameras.height);
+    this.shaders.keep(this.renderer, scene, camera, this.low);
     this.pictures.drawFrame(scene, camera, this.low);
     return performance.now() - start;
   }

@@ -1,13 +1,10 @@
 import {
   Box3,
-  type BufferGeometry,
   Group,
-  type Material,
   Mesh,
   MeshBasicMaterial,
   type Object3D,
   SphereGeometry,
-  type Texture,
   Vector3,
 } from "three";
 import { quaternionFromEulerDeg } from "../../../core/src/protocol/math.ts";
@@ -17,12 +14,12 @@ import type { SceneTool } from "../texts/lessonTexts.ts";
 import type { Surface } from "./contactShades.ts";
 import { findFloor, unionOf } from "./framing.ts";
 import {
+  chipContent,
   eachMesh,
   materialsOf,
   type Rgb,
   sceneMaterial,
   setHighlight,
-  texturesOf,
   toHigh,
   toLow,
 } from "./materials.ts";
@@ -245,20 +242,9 @@ export class StageWorld {
 
   /** Empties the stage and frees what the graphics chip held of it. */
   clear(): void {
-    const geometries = new Set<BufferGeometry>();
-    const materials = new Set<Material>();
-    const textures = new Set<Texture>();
-    this.group.traverse(object => {
-      if (!("geometry" in object && "material" in object)) return;
-      const drawn = object as Mesh; // or a line, which holds the same two
-      geometries.add(drawn.geometry);
-      for (const material of materialsOf(drawn)) materials.add(material).add(toHigh(material));
-    });
-    for (const material of materials) {
-      for (const texture of texturesOf(material)) textures.add(texture);
-    }
+    const held = chipContent(this.group);
     this.group.clear();
-    for (const held of [...geometries, ...textures, ...materials]) held.dispose();
+    for (const thing of held) thing.dispose();
     this.bodies.clear();
     this.visuals.clear();
     this.signals.clear();

@@ -75,6 +75,9 @@ export function trussScene(
     }),
   );
 
+  // a truss that sags must not end up in the ground
+  const ground = Math.min(0.2, ...[...drawn.values()].map(point => place(point)[1] - 0.15));
+
   /** A bar between two points of the design; its thickness and what it stands out by are scene metres. */
   const bar = (
     id: string,
@@ -127,6 +130,11 @@ export function trussScene(
       const plate = box(2 * n, 0.12 * n, 1.8 * n);
       parts.push(solid(`${id}_plate`, "support", plate, [x, y - 1.42 * n, 0]));
     }
+    const high = y - 1.48 * n - ground;
+    if (high > 0) {
+      const pier = box(2 * n, high, 1.8 * n);
+      parts.push(solid(`${id}_pier`, "ground", pier, [x, ground + high / 2, 0]));
+    }
     return parts;
   });
 
@@ -156,7 +164,7 @@ export function trussScene(
       ),
     ],
     visuals: [
-      solid("ground", "ground", box((x1 - x0 + 2) * scale, 0.2, 2.2), [0, 0.1, 0]),
+      solid("ground", "ground", box((x1 - x0 + 2) * scale, 0.2, 2.2), [0, ground - 0.1, 0]),
       ...memberParts,
       ...(low ? [] : nodeParts),
       ...supportParts,

@@ -17,6 +17,7 @@ import {
   entryOf,
   mainView,
   rangeOf,
+  simplified,
   solid,
   surface,
   toDegrees,
@@ -25,6 +26,8 @@ import {
 
 /** Metres on the table per unit of the drawing. */
 const spacing = 0.45;
+/** J/(kg·K) */
+const leastOfLiquids = 3500;
 const grey: Rgb = [0.6, 0.62, 0.65];
 
 const materials = [
@@ -74,11 +77,22 @@ export function thermalScene(
   const bodyColour = ({ id, material }: ThermalBody): Rgb =>
     entryOf(colours, `v_body_${id}`) ?? kinds.get(material)?.color ?? grey;
 
+  // what is as hard to heat as water is a drink or a bath, which stands in something round
+  const liquids = new Set(
+    bodies.flatMap(({ id, material }) =>
+      (kinds.get(material)?.specificHeat ?? 0) >= leastOfLiquids ? [id] : [],
+    ),
+  );
+  const formOf = (id: string, width: number, height: number, depth: number) =>
+    liquids.has(id)
+      ? simplified(cylinder(Math.min(width, depth) / 2, height), low)
+      : box(width, height, depth);
+
   const bodyParts = bodies.map(({ id, fixed }) => {
     const [width, height, depth] = sizeOf(id);
     const { x, z } = places.get(id)!;
     const middle = height / 2 + (fixed ? 0 : 0.02);
-    return solid(`v_body_${id}`, `t_${id}`, box(width, height, depth), [x, middle, z]);
+    return solid(`v_body_${id}`, `t_${id}`, formOf(id, width, height, depth), [x, middle, z]);
   });
 
   const shells = new Map<string, number>();
@@ -109,7 +123,7 @@ export function thermalScene(
     shells.set(inside, before + 1);
     const grown = 1.08 + 0.06 * before;
     const [width, height, depth] = sizeOf(inside);
-    const shape = box(width * grown, height * grown, depth * grown);
+    const shape = formOf(inside, width * grown, height * grown, depth * grown);
     const position: Vector3 = [place.x, (height * grown) / 2, place.z];
     return [solid(`v_link_${id}`, shellMaterial(link), shape, position)];
   });

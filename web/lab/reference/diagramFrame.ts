@@ -1,0 +1,28 @@
+import { labText } from "../../i18n/labTexts.ts";
+import { type BoardView, makeButton } from "../../tools/index.ts";
+import { byId } from "../dom.ts";
+
+/** The part of the stage in which drawings stand, emptied for a new one. */
+export function diagramArea(): HTMLElement {
+  const area = byId("editor");
+  area.replaceChildren();
+  return area;
+}
+
+/** Offers what can be done with a drawing that is only to be looked at. */
+export function showDiagramTools(board: BoardView, lang: string): void {
+  const tools = [
+    ["tZoomOut", "minus", "zoomOut", () => board.zoom(1.25)],
+    ["tZoomIn", "plus", "zoomIn", () => board.zoom(0.8)],
+    ["tFit", "fit", "fit", () => board.fit()],
+  ] as const;
+  byId("editorBar").replaceChildren(
+    ...tools.map(([id, icon, name, onClick]) =>
+      makeButton({ id, icon, label: labText(lang, name), iconOnly: true, onClick }),
+    ),
+  );
+}
+
+export function removeDiagramTools(): void {
+  byId("editorBar").replaceChildren();
+}
