@@ -48,7 +48,13 @@ export class ClassroomBar {
       makeButton({ id, label: "", onClick, ...(icon && { icon }) });
     this.answers = button("clsAnswers", "eye", () => this.setAnswers(!this.answersHidden));
     this.explanation = button("clsExplain", "explain", () => this.explain());
-    this.screen = button("clsFull", "fullscreen", () => void this.fullscreen());
+    this.screen = makeButton({
+      id: "clsFull",
+      label: "",
+      icon: "fullscreen",
+      iconOnly: true,
+      onClick: () => void this.fullscreen(),
+    });
     this.more = makeButton({ id: "clsMore", label: "", icon: "more", iconOnly: true });
     this.link = button("clsLink", "link", () => this.openLink());
     this.exit = button("clsExit", "close", () => this.set(false));

@@ -6,7 +6,7 @@ import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { LogicSignals } from "../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../core/src/run/session.ts";
 import type { BuilderState, ChallengeState } from "../platform/index.ts";
-import type { RunDriver, View3D } from "../tools/index.ts";
+import type { BoardTarget, RunDriver, View3D } from "../tools/index.ts";
 
 /**
  * What a page gives a build-mode editor. An editor asks each time it needs something, so the
@@ -111,6 +111,19 @@ export interface LessonEditor {
   designState?(): { design: DesignDocument; report: DesignReport | null };
   /** What automation reads of the editor. */
   snapshot(): object;
+  /** What automation does besides, in place of a learner's eyes and hands. */
+  readonly automation?: EditorAutomation;
+}
+
+export interface EditorAutomation {
+  /** Where a thing of the drawing is in the window. */
+  pointOf?(target: BoardTarget): { x: number; y: number } | null;
+  /** The place on the mechanism's plane that is seen at a point of the window. */
+  planeAt?(clientX: number, clientY: number): readonly number[] | null;
+  /** Makes this the learner's design; false when it is refused. */
+  load?(design: object): boolean;
+  /** Does at once what the editor computes when the design rests. */
+  analyse?(): unknown;
 }
 
 /** What the signals card shows, whether the lesson's circuit or the learner's. */

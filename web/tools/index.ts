@@ -8,6 +8,13 @@ export {
 } from "../platform/index.ts";
 export type { BoardEvent, BoardTarget, KeyboardStop } from "./boards/boardTarget.ts";
 export { type BoardOptions, BoardView, type DragKind, type Release } from "./boards/boardView.ts";
+export {
+  type LogicBoardHooks,
+  type LogicBoardPlace,
+  LogicBoardView,
+  type SignalReader,
+} from "./builders/logic/logicBoardView.ts";
+export { LogicEditModel } from "./builders/logic/logicEditModel.ts";
 export { type ChartSeries, type ChartSpec, lineChart } from "./charts/lineChart.ts";
 export { controlColours, controlScene } from "./design/control/scene.ts";
 export { fluidScene } from "./design/fluid/scene.ts";

@@ -124,7 +124,8 @@ let lists: { lang: string; format(items: string[]): string } | undefined;
 /** "a, b and c", as the language writes it. */
 function listed(lang: string, items: string[]): string {
   if (lists?.lang !== lang) lists = { lang, format: listFormat(labTexts.shownLanguage(lang)) };
-  return lists.format(items);
+  // a label may be a question: "How fast?"
+  return lists.format(items.map(item => item.replace(/[?؟.]$/, "")));
 }
 
 function listFormat(lang: string): (items: string[]) => string {

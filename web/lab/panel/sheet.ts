@@ -121,7 +121,9 @@ export class LessonSheet {
   }
 
   private selected(id: string): void {
-    this.current = [...sheetTabs].find(([, { tab }]) => tab === id)?.[0] ?? "task";
+    const chosen = [...sheetTabs].find(([, { tab }]) => tab === id)?.[0] ?? "task";
+    if (chosen !== this.current) byId("sheetBody").scrollTop = 0;
+    this.current = chosen;
     this.unmark(this.current);
     const card = byId<HTMLDetailsElement>("teacherCard");
     if (this.current !== "teacher" || card.open) return;

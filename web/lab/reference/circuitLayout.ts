@@ -318,6 +318,9 @@ function wireParts(grid: WireGrid, parts: readonly SchematicPart[]): string[] {
       grid.lay(second, way.slice(cut));
       continue;
     }
+    if (straightLine(...body).some(cell => grid.isBlocked(cell))) {
+      problems.push(`${id} on another symbol`);
+    }
     for (const cell of bodyCells(part)) grid.block(cell);
     part.nets.forEach((net, i) => {
       const end = ends[i]!;

@@ -49,7 +49,7 @@ function battery({ forward }: SymbolState, leads: (gap: number) => unknown) {
   return svg`${leads(0.2)}
     <line class="s-plate" x1=${plus} x2=${plus} y1="-.8" y2=".8" />
     <line class="s-plate thick" x1=${-plus} x2=${-plus} y1="-.4" y2=".4" />
-    <path class="s-sign" d="M${sign - 0.16} ${mark}h.32M${sign} ${mark - 0.16}v.32" />`;
+    <path class="s-sign" d="M${sign - 0.13} ${mark}h.26M${sign} ${mark - 0.13}v.26" />`;
 }
 
 /** An open lever points away from its contact. */
@@ -57,6 +57,6 @@ function lever({ half, closed }: SymbolState) {
   const [x, y] = closed ? [half, 0] : [half - 0.3, -0.8];
   return svg`
     <line class="s-wire" x1=${-half} x2=${x} y2=${y} />
-    <circle class="s-contact" cx=${-half} r=".15" />
-    <circle class="s-contact" cx=${half} r=".15" />`;
+    <circle class="s-contact" cx=${-half} r=".12" />
+    <circle class="s-contact" cx=${half} r=".12" />`;
 }

@@ -1,12 +1,14 @@
 import { nothing, render, svg } from "lit-html";
-import {
-  type BoardTarget,
-  BoardView,
-  type Box,
-  chooseLabelBox,
-  type DragKind,
-} from "../../tools/index.ts";
+import { type BoardTarget, BoardView, type Box, type DragKind } from "../../tools/index.ts";
 import type { SchematicLayout, SchematicPart } from "./circuitLayout.ts";
+import {
+  drawLabel,
+  type Label,
+  type LabelLine,
+  placeLabels,
+  placesAroundPoint,
+  placesBesidePart,
+} from "./schematicLabels.ts";
 import { partSymbol } from "./schematicSymbols.ts";
 import { type Cell, extent } from "./wireRouting.ts";
 
@@ -27,22 +29,10 @@ export interface SchematicHooks {
   measuredNodes(): readonly string[];
 }
 
-interface LabelLine {
-  text: string;
-  cls: string;
-}
-
-interface PartLabel {
-  part: SchematicPart;
-  lines: LabelLine[];
-}
-
 const unit = 0.5; // board units to a cell of the layout
-const margin = 2.2; // board units around the diagram, for labels
-const labelGap = 0.85; // board units from a part's middle line to its labels
-const bodyReach = 0.8; // board units that a symbol takes on either side of its middle line
-const fontSize = 13; // px
-const lineHeight = 16; // px
+const labelGap = 0.25; // board units from a symbol to its labels
+const usualScale = 45; // px to a board unit; in a larger drawing the labels and lines grow as well
+const lowStage = 300; // px
 const edge = 6; // px that labels keep from the edge of the drawing
 const noCurrent = 1e-12; // amperes
 
@@ -52,7 +42,6 @@ export class SchematicView extends BoardView {
   private readonly measuredParts: ReadonlySet<string>;
   private readonly hooks: SchematicHooks;
   private run: SchematicRunValues | undefined;
-  private readonly ruler = document.createElement("canvas").getContext("2d");
 
   /** `measuredParts` are the components whose results the lesson shows. */
   constructor(
@@ -90,8 +79,9 @@ export class SchematicView extends BoardView {
     this.show(this.frame());
   }
 
-  /** The whole diagram with room for its labels. */
+  /** The whole diagram with room for its labels; on a low stage they find theirs beside it. */
   private frame() {
+    const margin = this.root.clientHeight < lowStage ? 1.2 : 2.2;
     const { parts, wires } = this.layout;
     const ends = parts.flatMap(({ ends }) => ends);
     const corners = wires.flatMap(({ runs }) =>
@@ -126,7 +116,10 @@ export class SchematicView extends BoardView {
   }
 
   override render(): void {
-    const px = 1 / this.pxPerUnit(); // a pixel of the screen in board units
+    const scale = this.pxPerUnit();
+    const growth = Math.min(Math.max(scale / usualScale, 1), 1.5);
+    this.root.style.setProperty("--line-scale", growth.toFixed(2));
+    const px = growth / scale; // what labels and lines count as a pixel, in board units
     const { parts, wires, dots } = this.layout;
     const runs = wires.flatMap(({ net, runs }) =>
       runs.map(run => ({
@@ -140,23 +133,18 @@ export class SchematicView extends BoardView {
     taken.push(...parts.filter(({ body }) => body).map(bodyBox));
     const arrows = parts.flatMap(part => this.arrow(part, px) ?? []);
     taken.push(...arrows.map(({ x, y, reach }) => grown({ x0: x, y0: y, x1: x, y1: y }, reach)));
-    const room = this.room(px);
-    // the longest labels choose first
-    const labels = parts
-      .map(part => ({ part, lines: this.labelLines(part) }))
-      .filter(({ lines }) => lines.length > 0)
-      .sort((a, b) => b.lines.length - a.lines.length)
-      .map(label => this.partLabel(label, taken, room, px));
-    const nodes = this.hooks.measuredNodes().map(id => this.nodeLabel(id, taken, room, px));
+    const labels = [
+      ...this.hooks.measuredNodes().flatMap(id => this.nodeLabel(id, px) ?? []),
+      ...parts.flatMap(part => this.partLabel(part, px) ?? []),
+    ];
 
     render(
       svg`
         ${runs.map(({ net, at: [x1, y1, x2, y2] }) => svg`<line class="s-wire" data-net=${net} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`)}
         ${parts.map(part => this.part(part))}
-        ${dots.map(([x, y]) => svg`<circle class="s-dot" cx=${x * unit} cy=${y * unit} r=${Math.max(0.17, 4 * px)} />`)}
+        ${dots.map(([x, y]) => svg`<circle class="s-dot" cx=${x * unit} cy=${y * unit} r=${Math.max(0.1, 3.5 * px)} />`)}
         ${arrows.map(({ path }) => svg`<path class="s-arrow answer" d=${path} />`)}
-        ${labels}
-        ${nodes}`,
+        ${placeLabels(labels, taken, this.room(px), getComputedStyle(this.root).fontFamily).map(drawLabel)}`,
       this.layers.get("diagram")!,
     );
   }
@@ -188,7 +176,7 @@ export class SchematicView extends BoardView {
     return brightest > 0 ? Math.max(0, power(id)) / brightest : 0;
   }
 
-  /** The direction of the current through a part, drawn behind its symbol. */
+  /** The direction of the current through a part, on the longer of its leads. */
   private arrow(part: SchematicPart, px: number) {
     const current = this.run?.components.get(part.id)?.current ?? 0;
     if (Math.abs(current) <= noCurrent || !this.isNamed(part)) return undefined;
@@ -198,14 +186,36 @@ export class SchematicView extends BoardView {
     // inside a source the current goes from the second port to the first
     const onwards = current > 0 === (type !== "voltage-source");
     const way = Math.sign(ends[1][along] - ends[0][along]) * (onwards ? 1 : -1);
-    const [dx, dy] = axis === "h" ? [way, 0] : [0, way];
-    const [long, wide] = [Math.max(0.3, 7 * px), Math.max(0.2, 5 * px)];
-    const off = body ? half + long : 0;
-    const [cx, cy] = [x + dx * off, y + dy * off];
-    const corner = (ahead: number, aside: number) =>
-      `${cx + dx * ahead - dy * aside} ${cy + dy * ahead + dx * aside}`;
-    const path = `M${corner(long, 0)}L${corner(-long, wide)}L${corner(-long, -wide)}Z`;
-    return { x: cx, y: cy, reach: long, path };
+    const [before, after] = body ? body.map(end => this.leadFrom(part, end) * unit) : [0, 0];
+    const [ahead, behind] = way > 0 ? [after!, before!] : [before!, after!];
+    const lead = Math.max(ahead, behind);
+    const off = body ? (half + Math.min(lead / 2, 14 * px)) * (ahead === lead ? way : -way) : 0;
+    const [cx, cy] = axis === "h" ? [x + off, y] : [x, y + off];
+    const [long, wide] = [way * 7 * px, 5.5 * px];
+    const corners = [
+      [long, 0],
+      [-long, wide],
+      [-long, -wide],
+    ].map(([u = 0, v = 0]) => (axis === "h" ? `${cx + u} ${cy + v}` : `${cx + v} ${cy + u}`));
+    return { x: cx, y: cy, reach: 7 * px, path: `M${corners.join("L")}Z` };
+  }
+
+  /** How many cells of straight wire lead away from an end of a symbol, up to the next junction. */
+  private leadFrom({ axis, body }: SchematicPart, end: Cell): number {
+    const along = axis === "h" ? 0 : 1;
+    const across = 1 - along;
+    const outwards = end === body?.[0] ? -1 : 1;
+    const stops = this.layout.wires.flatMap(({ runs }) =>
+      runs
+        .filter(run => run[across] === end[across] && run[across + 2] === end[across])
+        .filter(run => run[along]! <= end[along]! && run[along + 2]! >= end[along]!)
+        .map(run => run[outwards > 0 ? along + 2 : along]!),
+    );
+    const junctions = this.layout.dots.filter(dot => dot[across] === end[across]);
+    const distances = [...stops, ...junctions.map(dot => dot[along]!)]
+      .map(stop => (stop - end[along]!) * outwards)
+      .filter(distance => distance > 0);
+    return distances.length > 0 ? Math.min(...distances) : 0;
   }
 
   /** A wire has no name of its own unless the lesson measures it. */
@@ -226,43 +236,23 @@ export class SchematicView extends BoardView {
     return lines;
   }
 
-  private partLabel({ part, lines }: PartLabel, taken: Box[], room: Box, px: number) {
-    const width = Math.max(...lines.map(({ text }) => this.textWidth(text))) * px;
-    const height = lines.length * lineHeight * px;
-    const places = labelPlaces(part, width, height);
-    const box = places[chooseLabelBox(places, taken, room)]!;
-    taken.push(box);
-    return lines.map(
-      ({ text, cls }, i) => svg`<text class=${cls} x=${box.x0}
-        y=${box.y0 + (i + 0.8) * lineHeight * px} font-size=${fontSize * px}>${text}</text>`,
-    );
+  private partLabel(part: SchematicPart, px: number): Label | undefined {
+    const lines = this.labelLines(part);
+    if (lines.length === 0) return undefined;
+    const { x, y, half } = placeOf(part);
+    const spot = { x, y, half, aside: reachOf(part) + labelGap, axis: part.axis };
+    return { lines, middle: x, places: (w, h) => placesBesidePart(spot, w, h), px };
   }
 
-  private nodeLabel(id: string, taken: Box[], room: Box, px: number) {
+  private nodeLabel(id: string, px: number): Label | undefined {
     const anchor = this.layout.nodeAt.get(id);
-    if (!anchor) return nothing;
-    const name = this.hooks.name("node", id);
+    if (!anchor) return undefined;
+    const text = this.hooks.name("node", id);
     const volts = this.run?.nodes.get(id);
     const result = volts === undefined ? "" : ` ${this.hooks.quantity(volts, "V")}`;
     const [x, y] = [anchor[0] * unit, anchor[1] * unit];
-    const [w, h, off] = [this.textWidth(name + result) * px, lineHeight * px, 6 * px];
-    const places = [
-      boxAt(x + off, y - off - h, w, h),
-      boxAt(x - off - w, y - off - h, w, h),
-      boxAt(x + off, y + off, w, h),
-      boxAt(x - off - w, y + off, w, h),
-    ];
-    const box = places[chooseLabelBox(places, taken, room)]!;
-    taken.push(box);
-    return svg`<text class="s-name" data-node=${id} x=${box.x0} y=${box.y0 + 0.8 * h}
-      font-size=${fontSize * px}>${name}<tspan class="s-result answer">${result}</tspan></text>`;
-  }
-
-  /** In pixels, as bold as a label may be. */
-  private textWidth(text: string): number {
-    if (!this.ruler) return text.length * 0.56 * fontSize;
-    this.ruler.font = `600 ${fontSize}px ${getComputedStyle(this.root).fontFamily}`;
-    return this.ruler.measureText(text).width;
+    const places = (w: number, h: number) => placesAroundPoint(x, y, 6 * px, w, h);
+    return { lines: [{ text, cls: "s-name", result }], places, px };
   }
 }
 
@@ -273,18 +263,16 @@ function placeOf({ ends, body = ends }: SchematicPart) {
   return { x: ((ax + bx) / 2) * unit, y: ((ay + by) / 2) * unit, half: half * unit };
 }
 
+/** What a symbol takes on either side of its middle line, in board units. */
+const reachOf = ({ type, look }: SchematicPart) =>
+  type === "wire" ? 0 : type === "resistor" && look === "plain" ? 0.3 : 0.8;
+
 function bodyBox(part: SchematicPart): Box {
   const { x, y, half } = placeOf(part);
-  const [rx, ry] = part.axis === "h" ? [half, bodyReach] : [bodyReach, half];
+  const reach = reachOf(part);
+  const [rx, ry] = part.axis === "h" ? [half, reach] : [reach, half];
   return { x0: x - rx, y0: y - ry, x1: x + rx, y1: y + ry };
 }
-
-const boxAt = (x: number, y: number, w: number, h: number): Box => ({
-  x0: x,
-  y0: y,
-  x1: x + w,
-  y1: y + h,
-});
 
 const grown = ({ x0, y0, x1, y1 }: Box, by: number): Box => ({
   x0: x0 - by,
@@ -292,34 +280,3 @@ const grown = ({ x0, y0, x1, y1 }: Box, by: number): Box => ({
   x1: x1 + by,
   y1: y1 + by,
 });
-
-/** Where a part's label may stand, the best place first. */
-function labelPlaces(part: SchematicPart, w: number, h: number): Box[] {
-  const { x, y, half } = placeOf(part);
-  const [above, below] = [y - labelGap - h, y + labelGap];
-  const [left, right] = [x - labelGap - w, x + labelGap];
-  const [end, start] = [half + labelGap, -half - labelGap];
-  const places: [number, number][] =
-    part.axis === "h"
-      ? [
-          [x - w / 2, above],
-          [x - w / 2, below],
-          [x + end, y - h / 2],
-          [x + start - w, y - h / 2],
-          [x - half, below],
-          [x + half - w, below],
-          [x - half, above],
-          [x + half - w, above],
-        ]
-      : [
-          [right, y - h / 2],
-          [left, y - h / 2],
-          [x - w / 2, y + start - h],
-          [x - w / 2, y + end],
-          [right, y - half],
-          [right, y + half - h],
-          [left, y - half],
-          [left, y + half - h],
-        ];
-  return places.map(([px, py]) => boxAt(px, py, w, h));
-}

@@ -15,8 +15,8 @@ export function rampColour(value: number, low: number, high: number): Rgb {
   const place = share * (colourRamp.length - 1);
   const segment = Math.min(colourRamp.length - 2, Math.floor(place));
   const [from, to] = [colourRamp[segment]!, colourRamp[segment + 1]!];
-  const mix = (channel: 0 | 1 | 2) =>
-    from[channel] + (to[channel] - from[channel]) * (place - segment);
+  const part = place - segment;
+  const mix = (channel: 0 | 1 | 2) => from[channel] * (1 - part) + to[channel] * part;
   return [mix(0), mix(1), mix(2)];
 }
 

@@ -26,12 +26,12 @@ const steps = [1, 2, 5, 10, 20, 50, 100, 200, 500];
 export function scaleTicks(low: number, high: number): number[] {
   if (!(high > low)) return [low];
   const step = steps.find(candidate => (high - low) / candidate <= 5) ?? 1000;
-  const ticks: number[] = [];
-  for (let i = Math.ceil((low - 1e-9) / step); i * step <= high + 1e-9; i++) ticks.push(i * step);
+  const first = Math.ceil((low - 1e-9) / step);
+  const last = Math.floor((high + 1e-9) / step);
+  // adding 0 turns a negative zero into a plain one
+  const ticks = Array.from({ length: last - first + 1 }, (_, i) => (first + i) * step + 0);
   const clear = (end: number) => ticks.every(tick => Math.abs(tick - end) >= 0.4 * step);
-  const first = clear(low) ? [low] : [];
-  if (clear(high)) ticks.push(high);
-  return [...first, ...ticks];
+  return [...(clear(low) ? [low] : []), ...ticks, ...(clear(high) ? [high] : [])];
 }
 
 /** Shows what the colours of the 3D view stand for; without a scale the legend is hidden. */

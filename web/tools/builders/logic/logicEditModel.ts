@@ -186,8 +186,9 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
 
   /** Turns a part by a quarter. */
   rotate(id: string): boolean {
-    return this.change("rotate", id, part => {
+    return this.change("rotate", id, (part, type) => {
       part.rot = ((part.rot + 90) % 360) as QuarterTurn;
+      this.keepOnBoard(part, type);
     });
   }
 
@@ -197,6 +198,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
       part.inputs = inputs;
       const ports = logicPartPorts(type, part).in;
       design.wires = design.wires.filter(({ to }) => to.part !== id || ports.includes(to.port));
+      this.keepOnBoard(part, type);
     });
   }
 
@@ -212,7 +214,11 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     });
   }
 
-  /** Changes one part and keeps it on the board, as its size may have changed. */
+  /** For a part whose size has changed. */
+  private keepOnBoard(part: LogicPart, type: LogicPartType): void {
+    Object.assign(part, snapLogicPart(this.spec, type, part, part.x, part.y));
+  }
+
   private change(
     operation: "rotate" | "set",
     id: string,
@@ -223,7 +229,6 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     return this.commit(design => {
       const part = design.parts.find(candidate => candidate.id === id)!;
       edit(part, type, design);
-      Object.assign(part, snapLogicPart(this.spec, type, part, part.x, part.y));
     }, operation === "rotate");
   }
 

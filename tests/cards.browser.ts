@@ -1,0 +1,109 @@
+import { cpSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, type Page, test } from "@playwright/test";
+import "../core/src/node/index.ts";
+import { createEngineRegistry } from "../core/src/engines/index.ts";
+import { buildLesson } from "../core/src/node/library.ts";
+
+// The cards of the results tab that show a model at work, and what they tell the 3D view.
+
+interface Signals {
+  pending: object;
+  inputEvents: { inputs: object }[];
+  drawn: Record<string, 0 | 1>;
+}
+
+interface Hook {
+  snapshot(): { state: string };
+  setMode(mode: string): Promise<void>;
+  importBytes(bytes: Uint8Array): Promise<unknown>;
+  program(): Signals | null;
+}
+
+const hook = <Result>(page: Page, read: (lab: Hook) => Result): Promise<Result> =>
+  page.evaluate(`(${read})(window.__vorn)`) as Promise<Result>;
+
+const runState = (page: Page) => hook(page, lab => lab.snapshot().state);
+
+async function open(page: Page, lesson: string): Promise<void> {
+  await page.goto(`/?lang=en&mode=guided&lesson=${lesson}`);
+  await expect(page.locator("#bStart")).toBeEnabled({ timeout: 20_000 });
+}
+
+async function pressAt(page: Page, selector: string): Promise<void> {
+  await page.locator(selector).hover();
+  await page.mouse.down();
+}
+
+test("a program's input can be switched while its readings change on every frame", async ({
+  page,
+}) => {
+  await open(page, "robotics-own-robot");
+  await page.locator("#bStart").click();
+  const distance = page.locator("#progIo b").first();
+  const button = page.locator("#progIo button").first();
+  const before = await distance.textContent();
+  await pressAt(page, "#progIo button >> nth=0");
+  await expect(distance).not.toHaveText(before ?? "");
+  await page.mouse.up();
+  await expect(button).toHaveText("Switch off");
+  await expect(button).toBeFocused();
+  await expect.poll(() => hook(page, lab => lab.program()?.inputEvents.length)).toBe(1);
+});
+
+test("a scene shows its signals as soon as it is open", async ({ page }) => {
+  await open(page, "automation-traffic-light");
+  await expect
+    .poll(() => hook(page, lab => Object.values(lab.program()?.drawn ?? {})))
+    .toContain(1);
+});
+
+test("a push button that ends the run leaves its results standing when it is let go", async ({
+  page,
+}, testInfo) => {
+  const folder = testInfo.outputPath("lessons");
+  cpSync("lessons", folder, { recursive: true });
+  const edit = (name: string, change: (document: never) => void) => {
+    const path = join(folder, "logic/smart-alarm", name);
+    const document = JSON.parse(readFileSync(path, "utf8")) as never;
+    change(document);
+    writeFileSync(path, JSON.stringify(document));
+  };
+  edit("logic.json", ({ components }: { components: { id: string; kind: string }[] }) => {
+    for (const part of components) if (part.id === "key") part.kind = "button";
+  });
+  edit(
+    "experiment.json",
+    (experiment: { stop: object[]; parameters: { id: string; default: number }[] }) => {
+      experiment.stop.push({ type: "signal", signal: "key", value: 1 });
+      for (const parameter of experiment.parameters)
+        if (parameter.id === "armed") parameter.default = 0;
+    },
+  );
+  const { bytes } = buildLesson(folder, "logic", "smart-alarm", createEngineRegistry());
+
+  await open(page, "smart-alarm");
+  await page.evaluate(
+    async list => {
+      const lab = (window as unknown as { __vorn: Hook }).__vorn;
+      await lab.importBytes(Uint8Array.from(list));
+      await lab.setMode("guided");
+    },
+    [...bytes],
+  );
+  await page.locator("#bStart").click();
+  await pressAt(page, "#li_key");
+  await expect.poll(() => runState(page)).toBe("stopped");
+  await page.mouse.up();
+  expect(await runState(page)).toBe("stopped");
+});
+
+test("a cooling cup gets a curve, colours and their scale", async ({ page }) => {
+  await open(page, "thermal-cup");
+  await expect(page.locator("#scaleLegend")).toHaveAccessibleName(
+    /Colour scale of the temperatures/,
+  );
+  await expect(page.locator("#chartCard")).toBeHidden();
+  await page.locator("#bStart").click();
+  await expect(page.getByRole("img", { name: /^Temperatures at [1-9].*Bare cup/ })).toBeVisible();
+});

@@ -1,0 +1,50 @@
+import AxeBuilder from "@axe-core/playwright";
+import { expect, type Page, test } from "@playwright/test";
+
+const lessons = (page: Page) => page.locator(".lib-lesson");
+
+test("a word finds lessons, and a hint helps when it doesn't", async ({ page }) => {
+  await page.goto("/?lang=en");
+  const search = page.getByRole("searchbox", { name: "Find a lesson" });
+  await search.fill("zebra");
+  await expect(page.getByRole("status").getByText("No lesson matches “zebra”.")).toBeVisible();
+  await page.getByRole("button", { name: "robot", exact: true }).click();
+  await expect(search).toHaveValue("robot");
+  await expect(search).toBeFocused();
+  await expect(lessons(page).filter({ hasText: "Robot, stop!" })).toBeVisible();
+});
+
+test("a direction has its own address and step in the history", async ({ page }) => {
+  await page.goto("/?lang=en");
+  const circuits = page.getByRole("button", { name: /^Electric circuits/ });
+  await circuits.click();
+  await expect(page).toHaveURL(/direction=circuits/);
+  await expect(lessons(page).first()).toContainText("Lesson 1 of");
+  await page.goBack();
+  await expect(circuits).toHaveAttribute("aria-pressed", "false");
+  await expect(page.getByRole("heading", { name: "Build it. Run it. See why." })).toBeVisible();
+});
+
+test("the library over an open lesson closes with Escape", async ({ page }) => {
+  await page.goto("/?lang=en&lesson=free-fall");
+  await expect(page.locator("#bStart")).toBeEnabled();
+  await page.locator("#btnLibrary").click();
+  await expect(page.getByRole("searchbox")).toBeFocused();
+  await page.keyboard.press("Escape");
+  await expect(page.locator("#btnLibrary")).toBeFocused();
+  await expect(page.locator("#lessonTitle")).toBeVisible();
+});
+
+for (const address of ["/?lang=en", "/?lang=ru&direction=mechanics", "/studio.html"]) {
+  test(`${address} is accessible and fits a phone`, async ({ page }) => {
+    await page.setViewportSize({ width: 360, height: 740 });
+    await page.goto(address);
+    await expect(page.getByRole("heading", { level: 1 })).not.toBeEmpty();
+    const { violations } = await new AxeBuilder({ page }).analyze();
+    expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
+    const wider = await page.evaluate(
+      "[document.documentElement, document.getElementById('empty')].some(e => e?.scrollWidth > e?.clientWidth)",
+    );
+    expect(wider).toBe(false);
+  });
+}

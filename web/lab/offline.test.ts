@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { LessonCatalogEntry } from "./catalog.ts";
+import { byId } from "./dom.ts";
+import { renderOffline } from "./offline.ts";
+import { pagelessLab } from "./testing.ts";
+
+const device = vi.hoisted(() => ({ supported: true, kept: [] as string[] }));
+vi.mock("../platform/index.ts", async original => ({
+  ...(await original<object>()),
+  offlineSupported: () => device.supported,
+  cachedPackPaths: async () => new Set(device.kept.map(file => `/lab/packs/${file}`)),
+  offlineStatus: async () => ({ state: "incomplete", files: 40, kept: 30 }),
+  storageEstimate: async () => Promise.reject(new Error("not told")),
+}));
+
+beforeEach(() => vi.stubGlobal("location", { href: "https://school.example/lab/?lang=en" }));
+afterEach(() => vi.unstubAllGlobals());
+
+const tenMegabytes = 10 * 1024 * 1024;
+
+function labWithLessons() {
+  const { app } = pagelessLab();
+  const entry = (file: string, size: number) => ({ file, size, id: file, group: "logic" });
+  app.catalog = [entry("a", tenMegabytes), entry("b", tenMegabytes - 1)] as LessonCatalogEntry[];
+  app.libUi = { direction: undefined } as typeof app.libUi;
+  return app;
+}
+
+it.each([
+  [[], "Lessons kept here: 0 of 2 (0.0 MB)."],
+  [["a"], "Lessons kept here: 1 of 2 (10 MB)."],
+  [["b", "no-longer-listed"], "Lessons kept here: 1 of 2 (10.0 MB)."],
+])("tells what the device keeps of %j", async (kept, text) => {
+  Object.assign(device, { supported: true, kept });
+  const app = labWithLessons();
+  await renderOffline(app);
+  expect(byId("offStatus").textContent).toBe(text);
+  expect([...(app.keptFiles ?? [])]).toEqual(kept.slice(0, 1));
+  expect(byId("offApp").textContent).toMatch(/30 of 40 files/);
+  expect(byId("offSaveDir").hidden).toBe(true);
+});
+
+it("does nothing where the browser can't keep the page", async () => {
+  device.supported = false;
+  const app = labWithLessons();
+  await renderOffline(app);
+  expect(app.keptFiles).toBeUndefined();
+});

@@ -1,0 +1,120 @@
+import type { LogicDocument } from "../../../core/src/packs/documents/logic.ts";
+import { type LessonPack, packText } from "../../../core/src/packs/pack.ts";
+import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
+import type { RunSession } from "../../../core/src/run/session.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { type LogicBoardHooks, LogicBoardView, LogicEditModel } from "../../tools/index.ts";
+import type { ReferenceView } from "./contract.ts";
+import { diagramArea, removeDiagramTools, showDiagramTools } from "./diagramFrame.ts";
+import { type LogicScheme, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
+
+const gateWords: ReadonlyMap<string, string> = new Map([
+  ["and", "lsym_and"],
+  ["or", "lsym_or"],
+  ["not", "lsym_not"],
+  ["xor", "lsym_xor"],
+]);
+
+interface Moment {
+  tick: number;
+  state?: string;
+  report?: LogicSignals | null;
+}
+
+/** The diagram of a lesson's own logic circuit: the builder's board, on which nothing can be changed. */
+export class LogicReferenceView implements ReferenceView {
+  readonly reference = true;
+  editor: LogicBoardView | undefined;
+  private readonly scheme: LogicScheme;
+  private readonly pack: LessonPack;
+  private readonly logic: LogicDocument;
+  private readonly lang: () => string;
+  /** The moment of the run that is drawn. */
+  private drawn: Moment = { tick: -1 };
+
+  constructor(pack: LessonPack, lang: () => string) {
+    if (!pack.logic) throw new Error("the lesson has no logic circuit");
+    this.pack = pack;
+    this.logic = pack.logic;
+    this.lang = lang;
+    this.scheme = layoutLogicScheme(pack.logic, pack.scene);
+  }
+
+  get clean(): boolean {
+    return this.scheme.ok;
+  }
+
+  private name(id: string): string {
+    const key = this.logic.components.find(component => component.id === id)?.nameKey;
+    return key === undefined ? id.toUpperCase() : packText(this.pack, key, this.lang());
+  }
+
+  mount(): void {
+    const { spec, offer, design } = this.scheme;
+    const model = new LogicEditModel(spec, offer);
+    // not through the model's check: a lesson's circuit may be larger than a learner's
+    model.design = design;
+    const editor = new LogicBoardView(diagramArea(), model, this.hooks());
+    editor.root.classList.add("reference");
+    editor.describe = ({ kind, id = "", part = "", port = "" }) => {
+      if (kind === "part") return this.name(id);
+      return kind === "port" ? `${this.name(part)} · ${port.toUpperCase()}` : "";
+    };
+    this.editor = editor;
+    this.drawn = { tick: -1 };
+    this.translate();
+  }
+
+  private hooks(): LogicBoardHooks {
+    const { offer, design } = this.scheme;
+    const nothing = () => {};
+    return {
+      label: ({ id }) => this.name(id),
+      symbol: ({ item }) => {
+        const key = gateWords.get(item);
+        return key === undefined ? "" : labText(this.lang(), key);
+      },
+      onTapPort: nothing,
+      onPlace: nothing,
+      onTapPart: nothing,
+      onPressPart: () => undefined,
+      onWireDrag: nothing,
+      route: wire => routeAroundGates(design, offer, wire),
+    };
+  }
+
+  unmount(): void {
+    this.editor?.destroy();
+    this.editor = undefined;
+    removeDiagramTools();
+  }
+
+  translate(): void {
+    if (!this.editor) return;
+    showDiagramTools(this.editor, this.lang());
+    this.editor.render();
+  }
+
+  refresh(): void {
+    this.editor?.render();
+  }
+
+  afterFrame(session: RunSession): void {
+    const { editor, logic, drawn } = this;
+    const { tick, state } = session;
+    const report = session.logicState();
+    const same = drawn.tick === tick && drawn.state === state && drawn.report === report;
+    if (!editor || same) return;
+    this.drawn = { tick, state, report };
+    const value = (signal: string) => logicSignalValue(logic, report, signal);
+    if (state === "idle") {
+      // before the run only the switches show how they are set; what follows is for it to tell
+      for (const part of this.scheme.design.parts) part.initial = value(part.id) === 1 ? 1 : 0;
+    }
+    editor.setSignals(
+      state === "idle" || !report
+        ? null
+        : { value, known: new Set(logic.components.map(({ id }) => id)), flashes: new Set() },
+    );
+  }
+}

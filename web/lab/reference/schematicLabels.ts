@@ -1,0 +1,144 @@
+import { svg } from "lit-html";
+import { type Box, chooseLabelBox } from "../../tools/index.ts";
+
+export interface LabelLine {
+  text: string;
+  cls: string;
+  /** A result that goes on in the same line. */
+  result?: string;
+}
+
+export interface Label {
+  /** The name first, and what matters most last. */
+  lines: readonly LabelLine[];
+  /** Where a label of this size may stand, the best place first. */
+  places(width: number, height: number): Box[];
+  /** A label that stands right above or below this is centred. */
+  middle?: number;
+  /** What the label counts as a pixel, in board units. */
+  px: number;
+}
+
+export interface PlacedLabel extends Label {
+  box: Box;
+}
+
+const fontSize = 13; // px
+const lineHeight = 16; // px
+
+/**
+ * Finds room for all labels, the longest first. Where there isn't enough for everything, all of them
+ * do without the lines that matter less.
+ */
+export function placeLabels(
+  labels: readonly Label[],
+  taken: readonly Box[],
+  room: Box,
+  fontFamily: string,
+): PlacedLabel[] {
+  const longestFirst = [...labels].sort((a, b) => b.lines.length - a.lines.length);
+  let placed: PlacedLabel[] = [];
+  for (const most of [3, 2, 1]) {
+    const occupied = [...taken];
+    let free = true;
+    placed = longestFirst.map(label => {
+      const { px, places } = label;
+      const lines = label.lines.filter((_, i, all) => i === 0 || i > all.length - most);
+      const width = Math.max(...lines.map(line => textWidth(line, fontFamily)));
+      const boxes = places(width * px, lines.length * lineHeight * px);
+      const box = boxes[chooseLabelBox(boxes, occupied, room)]!;
+      free &&= isFree(box, occupied, room);
+      occupied.push(box);
+      return { ...label, lines, box };
+    });
+    if (free) break;
+  }
+  return placed;
+}
+
+let ruler: CanvasRenderingContext2D | null | undefined;
+
+/** In pixels, as bold as a label may be. */
+function textWidth({ text, result = "" }: LabelLine, fontFamily: string): number {
+  ruler ??= document.createElement("canvas").getContext("2d");
+  if (!ruler) return (text + result).length * 0.56 * fontSize;
+  ruler.font = `600 ${fontSize}px ${fontFamily}`;
+  return ruler.measureText(text + result).width;
+}
+
+const isFree = (box: Box, taken: readonly Box[], room: Box) =>
+  box.x0 >= room.x0 &&
+  box.y0 >= room.y0 &&
+  box.x1 <= room.x1 &&
+  box.y1 <= room.y1 &&
+  !taken.some(
+    other => box.x0 < other.x1 && box.x1 > other.x0 && box.y0 < other.y1 && box.y1 > other.y0,
+  );
+
+export function drawLabel({ lines, box, px, middle = Number.NaN }: PlacedLabel) {
+  const centre = (box.x0 + box.x1) / 2;
+  const centred = Math.abs(centre - middle) < 1e-6;
+  return lines.map(
+    ({ text, cls, result = "" }, i) => svg`<text class=${cls} x=${centred ? centre : box.x0}
+      text-anchor=${centred ? "middle" : "start"} y=${box.y0 + (i + 0.8) * lineHeight * px}
+      font-size=${fontSize * px}>${text}<tspan class="s-result answer">${result}</tspan></text>`,
+  );
+}
+
+const boxAt = (x: number, y: number, w: number, h: number): Box => ({
+  x0: x,
+  y0: y,
+  x1: x + w,
+  y1: y + h,
+});
+
+/** Four places around a point, `off` from it in both directions. */
+export function placesAroundPoint(x: number, y: number, off: number, w: number, h: number): Box[] {
+  return [
+    boxAt(x + off, y - off - h, w, h),
+    boxAt(x - off - w, y - off - h, w, h),
+    boxAt(x + off, y + off, w, h),
+    boxAt(x - off - w, y + off, w, h),
+  ];
+}
+
+/** A symbol for which a label is to be placed. */
+export interface LabelledPart {
+  x: number;
+  y: number;
+  axis: "h" | "v";
+  /** Half its length. */
+  half: number;
+  /** How far from its middle line labels begin. */
+  aside: number;
+}
+
+export function placesBesidePart(part: LabelledPart, w: number, h: number): Box[] {
+  const { x, y, axis, half, aside } = part;
+  const [above, below] = [y - aside - h, y + aside];
+  const [left, right] = [x - aside - w, x + aside];
+  const end = half + aside;
+  const places: [number, number][] =
+    axis === "h"
+      ? [
+          [x - w / 2, above],
+          [x - w / 2, below],
+          [x + end, y - h / 2],
+          [x - end - w, y - h / 2],
+          [x - half, below],
+          [x + half - w, below],
+          [x - half, above],
+          [x + half - w, above],
+        ]
+      : [
+          [right, y - h / 2],
+          [left, y - h / 2],
+          [x - w / 2, y - end - h],
+          [x - w / 2, y + end],
+          [right, y - half],
+          [right, y + half - h],
+          [left, y - half],
+          [left, y + half - h],
+        ];
+  return places.map(([px, py]) => boxAt(px, py, w, h));
+}

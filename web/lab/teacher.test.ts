@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { samplePack, slopeParameters } from "../../core/src/run/samplePack.ts";
+import { teacherSummary } from "./teacher.ts";
+
+test("the teacher's view gathers the lesson, in the teacher's language where it has one", () => {
+  const pack = samplePack({
+    experiment: { parameters: slopeParameters(0.1, 30) },
+    lesson: {
+      schemaVersion: "0.1",
+      goals: [{ textKey: "goal" }],
+      teacher: { hints: [{ textKey: "hint" }] },
+      logicBuilder: {
+        challenges: [
+          { id: "lamp", titleKey: "lamp", textKey: "lampText", hintKey: "lampHint" },
+          { id: "bell", titleKey: "bell", textKey: "bellText" },
+        ],
+      } as never,
+    },
+  });
+  const english = { goal: "Goal", hint: "Ask first", lamp: "Lamp", lampHint: "Use AND" };
+  pack.locales.set("en", new Map(Object.entries(english)));
+  pack.locales.set("ru", new Map([["lamp", "Лампа"]]));
+
+  const summary = teacherSummary(pack, "ru");
+  expect(summary).toMatchObject({ goals: ["Goal"], build: "logic", limitKey: "lim_rigid" });
+  expect(summary.hints).toEqual(["Ask first", "Лампа: Use AND"]);
+  expect(summary.challenges.map(({ title }) => title)).toEqual(["Лампа", "bell"]);
+  expect(summary).not.toHaveProperty("knowledge");
+  expect(summary.values[0]).toHaveProperty("def");
+});
