@@ -1,5 +1,8 @@
 import { readFile } from "node:fs/promises";
-import { expect, type Page, test } from "@playwright/test";
+import { type Page, expect as playwrightExpect, test } from "@playwright/test";
+
+// a busy machine without a graphics card takes seconds for its first picture
+const expect = playwrightExpect.configure({ timeout: 20_000 });
 
 // From the library to a finished run, and the learner's work across visits.
 
@@ -31,11 +34,12 @@ test("a learner picks a lesson, runs it to its end and goes on with it another d
   page,
 }) => {
   await page.goto("/?lang=en");
+  await page.getByRole("searchbox").fill("slide or stay");
   await page
-    .getByRole("button", { name: /inclined plane/i })
+    .getByRole("button", { name: /slide or stay/i })
     .first()
     .dblclick();
-  await expect(page.locator("#lessonTitle")).toContainText(/inclined plane/i);
+  await expect(page.locator("#lessonTitle")).toContainText(/slide or stay/i);
   await expect(page).toHaveURL(/lesson=/);
 
   await page.locator("#bStart").click();
@@ -69,7 +73,7 @@ test("the ramp turns by its handle, and a tap selects what it meets", async ({ p
 
   const block = await hook(page, lab => lab.screenOf("block"));
   await page.mouse.click(block!.x, block!.y);
-  await expect(page.locator("#selection")).toContainText(/block/i);
+  await expect(page.locator("#selInfo")).toContainText(/block/i);
 });
 
 test("work goes out as a file and comes back; a foreign file changes nothing", async ({ page }) => {

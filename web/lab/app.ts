@@ -83,6 +83,8 @@ export class LabApp {
   preview = false;
   bench: string | undefined;
   view: View3D | undefined;
+  /** Settles when it is known whether there is a 3D view. */
+  viewOpened = Promise.resolve();
 
   // the open lesson
   pack: LessonPack | undefined;

@@ -11,7 +11,6 @@ import {
 } from "../tools/index.ts";
 import type { GraphicsSetting, LabApp } from "./app.ts";
 import { byId } from "./dom.ts";
-import { wirePointer } from "./drags.ts";
 import { wireOffline } from "./offline.ts";
 
 const buttonIcons: Readonly<Record<string, IconName>> = {
@@ -138,7 +137,6 @@ function wireStage(app: LabApp): void {
   });
   onPick("bExamples", id => app.editor?.loadExample(id));
   onPick("examples", id => app.applyExample(id));
-  if (app.view) wirePointer(app);
 }
 
 function wireFiles(app: LabApp): void {

@@ -82,6 +82,7 @@ export function enterMode(app: LabApp, mode: LessonMode): void {
 
 /** Draws in 3D what belongs to the mode: the lesson's own scene or the learner's design. */
 export async function loadStage(app: LabApp): Promise<void> {
+  await app.viewOpened;
   const { view, pack, mode } = app;
   if (!view || !pack) return;
   await (app.building ? app.editor?.refresh3d() : loadScene(app, false));

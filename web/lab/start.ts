@@ -1,12 +1,13 @@
 import { labText } from "../i18n/labTexts.ts";
 import { startLanguage } from "../i18n/languageChoice.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
-import { View3D, watchTextLanguage } from "../tools/index.ts";
+import { watchTextLanguage } from "../tools/index.ts";
 import { parseAddress } from "./address.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";
 import { ClassroomBar } from "./classroom.ts";
 import { byId } from "./dom.ts";
+import { wirePointer } from "./drags.ts";
 import { asGraphicsSetting, storedGraphicsSetting } from "./graphics.ts";
 import { HomeScreen } from "./home.ts";
 import { watchLayout } from "./layout.ts";
@@ -26,11 +27,6 @@ export async function start(app: LabApp): Promise<void> {
 
   await decideEnvironment(app, query);
   chooseGraphics(app, query);
-  if (query.get("webgl") !== "off") openView(app);
-  if (!app.view) {
-    byId("gl").hidden = true;
-    byId("noWebgl").hidden = false;
-  }
   app.wire();
   makeScreens(app, query);
 
@@ -47,6 +43,7 @@ export async function start(app: LabApp): Promise<void> {
   document.addEventListener("visibilitychange", () => app.onVisibility());
 
   app.readyMs = performance.now();
+  app.viewOpened = openView(app, query);
   (window as { __vorn?: object }).__vorn = app.testHook();
   if (app.bench) void app.runBench(query);
   if (app.preview) {
@@ -88,21 +85,33 @@ function chooseGraphics(app: LabApp, query: URLSearchParams): void {
   if (limit) app.minFrameMs = 1000 / Math.max(1, Number(limit));
 }
 
-function openView(app: LabApp): void {
+/**
+ * Opens the 3D view. Its code is the largest part of the page and the library needs none of it, so
+ * it comes when the library can be used already; opening a lesson waits for it.
+ */
+async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
   try {
+    if (query.get("webgl") === "off") throw new Error("switched off by the address");
+    const { View3D } = await import("../tools/stage/view3d.ts");
     const view = new View3D(byId<HTMLCanvasElement>("gl"), app.low, lost =>
       app.setStatus(labText(app.lang, lost ? "ctxLost" : "ctxBack")),
     );
+    view.forceRender = app.bench !== undefined;
     app.view = view;
     if (app.gfxSetting === "auto") {
       // only the renderer's name tells a software renderer
       app.low = app.decideGraphics(view.rendererName()).low;
       if (app.low !== view.lowGraphics) view.setLow(app.low);
+      app.refreshGfxNote();
     }
     document.body.classList.toggle("lowgfx", app.low);
-    view.forceRender = app.bench !== undefined;
+    wirePointer(app);
+    byId("viewbar").hidden = !app.pack;
+    app.resize();
   } catch (error) {
     console.warn("WebGL view failed:", error);
+    byId("gl").hidden = true;
+    byId("noWebgl").hidden = false;
   }
 }
 

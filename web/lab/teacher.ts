@@ -153,7 +153,7 @@ function teacherView(app: LabApp, pack: LessonPack) {
   const lesson = (content: string) => html`<span lang=${locale}>${content}</span>`;
   const list = (items: unknown[]) => html`<ul>${items.map(item => html`<li>${item}</li>`)}</ul>`;
   const block = (key: string, content: unknown) =>
-    html`<section><h4>${text(key)}</h4>${content}</section>`;
+    html`<section><h3>${text(key)}</h3>${content}</section>`;
   const note = (key: string) => html`<p class="note">${text(key)}</p>`;
   const number = (value: number) => formatPlainNumber(roundTo(value, 6));
 

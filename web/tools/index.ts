@@ -40,7 +40,8 @@ export type { FlowSegment } from "./stage/flows.ts";
 export type { ViewOverlay } from "./stage/overlay.ts";
 export { RunDriver } from "./stage/runDriver.ts";
 export type { StagePack, StageScene } from "./stage/stageScene.ts";
-export { View3D } from "./stage/view3d.ts";
+// Only the type: the 3D renderer is half of all code, so a page fetches that module when it needs it.
+export type { View3D } from "./stage/view3d.ts";
 export { setBoardNames, setKeyboardTexts } from "./texts/boardTexts.ts";
 export {
   type ExampleCase,

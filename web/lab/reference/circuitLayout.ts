@@ -7,7 +7,7 @@ import { type PlanPoint, type PlanSegment, planSegment } from "./planSegment.ts"
 import { type Cell, extent, type Run, straightLine, WireGrid } from "./wireRouting.ts";
 
 /** The side of a cell of the diagram's grid, in metres of the scene. */
-export const schematicGrid = 0.1;
+const schematicGrid = 0.1;
 
 /** Where a circuit's parts and wires stand on its diagram, in whole cells from the top left. */
 export interface SchematicLayout {

@@ -75,7 +75,7 @@ export class LogicBoardView extends BoardView {
   /** The wire that is being drawn. */
   private band: { from: BoardPoint; to: BoardPoint } | null = null;
   private holding = false;
-  /** Pixels per board unit, measured once for each drawing. */
+  /** Pixels per board unit in the present view. */
   private scale = 1;
 
   constructor(container: HTMLElement, model: LogicEditModel, hooks: LogicBoardHooks) {
@@ -102,7 +102,7 @@ export class LogicBoardView extends BoardView {
 
   setSignals(signals: SignalReader | null): void {
     this.signals = signals;
-    this.render();
+    this.draw();
   }
 
   route(wire: LogicDesignWire): BoardPoint[] {
@@ -161,6 +161,11 @@ export class LogicBoardView extends BoardView {
 
   override render(): void {
     this.scale = this.pxPerUnit();
+    this.draw();
+  }
+
+  /** Runs on every tick, so it leaves the page's layout unasked. */
+  private draw(): void {
     const [width, height] = this.boardSize;
     const parts = this.parts();
     const { wires } = this.model.design;
@@ -236,7 +241,7 @@ export class LogicBoardView extends BoardView {
     if (label === "" || (logicGateTypes.includes(type) && !/\d/.test(label))) return nothing;
     const top = part.y - logicHalfExtents(type, part).y;
     const size = clamp(11 / this.scale, 0.45, 0.85);
-    return svg`<text class="llabel" data-label-of=${part.id} x=${part.x} y=${top - 0.2}
+    return svg`<text class="llabel" data-label-of=${part.id} x=${part.x} y=${top - (part.rot % 180 === 0 ? 0.2 : 0.45)}
       font-size=${size}>${label}</text>`;
   }
 

@@ -1,0 +1,63 @@
+import { expect, type Page, test } from "@playwright/test";
+
+// The diagrams that cover the stage of guided circuit and logic lessons.
+
+let faults: string[] = [];
+test.beforeEach(({ page }) => {
+  faults = [];
+  page.on("pageerror", error => faults.push(String(error)));
+  page.on("console", message => {
+    if (message.type() === "error") faults.push(message.text());
+  });
+});
+test.afterEach(() => expect(faults).toEqual([]));
+
+async function open(page: Page, lesson: string): Promise<void> {
+  await page.goto(`/?lang=en&lesson=${lesson}`);
+  await expect(page.locator("#bStart")).toBeEnabled();
+}
+
+test("a circuit diagram follows the parameters and the run", async ({ page }) => {
+  await open(page, "circuit-basics");
+  const diagram = page.locator("#schemeSvg");
+  await expect(diagram).toContainText("4.5 V");
+  await page.evaluate("window.__vorn.setParam('voltage', 6)");
+  await expect(diagram).toContainText("6 V");
+  await page.evaluate("window.__vorn.setParam('switch', 1)");
+  await expect(diagram.locator(".answer:not(:empty)")).toHaveCount(0);
+
+  await page.locator("#bStart").click();
+  await expect(diagram.locator(".s-glow")).toHaveAttribute("fill-opacity", "1.00");
+  await expect(diagram).toContainText("400 mA");
+  await page.locator("#bReset").click();
+  await expect(diagram.locator(".s-glow")).toHaveCount(0);
+
+  await page.locator("#vPersp").click();
+  await expect(diagram).toBeHidden();
+  await page.locator("#vEdit").click();
+  await expect(diagram).toBeVisible();
+});
+
+test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
+  await open(page, "smart-alarm");
+  const diagram = page.locator("#logicSvg");
+  await expect(diagram.locator(".hi")).toHaveCount(0);
+  await page.locator("#bStart").click();
+  const keyWire = diagram.locator("[data-wire=w1]");
+  await expect(keyWire).toHaveClass(/hi/);
+  await page.locator("#bPause").click();
+
+  const key = diagram.locator("[data-part-id=key]");
+  const place = await key.getAttribute("transform");
+  const { x, y, width, height } = (await key.locator(".lbody").boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 90, y + 90, { steps: 4 });
+  await page.mouse.up();
+  expect(await key.getAttribute("transform")).toBe(place);
+
+  await diagram.focus();
+  await page.keyboard.press("PageDown");
+  await page.keyboard.press("g");
+  await expect(page.locator("#logicSvgLive")).toHaveText(/cannot be moved/);
+});
