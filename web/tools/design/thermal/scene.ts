@@ -17,7 +17,6 @@ import {
   entryOf,
   mainView,
   rangeOf,
-  simplified,
   solid,
   surface,
   toDegrees,
@@ -84,9 +83,7 @@ export function thermalScene(
     ),
   );
   const formOf = (id: string, width: number, height: number, depth: number) =>
-    liquids.has(id)
-      ? simplified(cylinder(Math.min(width, depth) / 2, height), low)
-      : box(width, height, depth);
+    liquids.has(id) ? cylinder(Math.min(width, depth) / 2, height) : box(width, height, depth);
 
   const bodyParts = bodies.map(({ id, fixed }) => {
     const [width, height, depth] = sizeOf(id);
