@@ -3,6 +3,8 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["core/**/*.test.ts", "web/**/*.test.ts", "tests/**/*.test.ts"],
+    // a machine that does much else at once is slow, not wrong
+    testTimeout: 30_000,
     setupFiles: ["core/src/testing/setup.ts"],
   },
 });

@@ -1,22 +1,15 @@
-import "../core/src/node/index.ts";
-import { fileURLToPath } from "node:url";
 import { deflateSync } from "fflate";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
-import { buildLesson, listLessons } from "../core/src/node/library.ts";
 import { checkPack } from "../core/src/packs/check.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
 import { inflateRaw, sha256Hex } from "../core/src/packs/services.ts";
 import { type Figure, medianMs } from "./figure.ts";
+import { libraryLessons, registry } from "./library.ts";
 
-const library = fileURLToPath(new URL("../lessons", import.meta.url));
 const megabytes = 8;
 
 /** What it takes to open a lesson of the library, and the two parts of it that grow with its size. */
 export function figures(): Figure[] {
-  const registry = createEngineRegistry();
-  const lessons = listLessons(library)
-    .map(({ group, name }) => buildLesson(library, group, name, registry))
-    .filter(({ report }) => report.ok);
+  const lessons = libraryLessons();
   const checks = lessons.map(({ entry, bytes }): Figure => {
     const value = medianMs(20, () => checkPack(bytes, registry));
     return {

@@ -1,4 +1,5 @@
 import { createEngineRegistry } from "../../core/src/engines/index.ts";
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import type { LessonPack, PackProblem } from "../../core/src/packs/pack.ts";
 import type { VornError } from "../../core/src/protocol/error.ts";
@@ -25,7 +26,6 @@ import {
 import * as address from "./address.ts";
 import * as adoption from "./adoption.ts";
 import * as benchmark from "./benchmark.ts";
-import type { LessonCatalogEntry } from "./catalog.ts";
 import * as catalog from "./catalog.ts";
 import type { ClassroomBar } from "./classroom.ts";
 import * as controls from "./controls.ts";

@@ -1,3 +1,4 @@
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { type LocalizedTexts, pickLocalized, pickLocalizedKey } from "../i18n/languageTags.ts";
 import type { LabApp } from "./app.ts";
@@ -10,22 +11,6 @@ export const maxFileBytes = 25 * 1024 * 1024;
 
 export const lessonNamePattern = /^[a-z0-9][a-z0-9-]{0,80}$/;
 export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
-
-/** One lesson of the library, as `packs/catalog.json` lists it. */
-export interface LessonCatalogEntry {
-  /** The pack's file under `packs/`. */
-  file: string;
-  size: number;
-  /** The lesson's name in addresses. */
-  name: string;
-  id: string;
-  version: string;
-  formatVersion: string;
-  /** The engineering direction. */
-  group?: string;
-  title: LocalizedTexts;
-  summary?: LocalizedTexts;
-}
 
 /** Loads the library's list; without it the library is empty and the page still works. */
 export async function loadCatalog(app: LabApp): Promise<void> {

@@ -33,6 +33,13 @@ export function resize(app: LabApp): void {
   }
 
   if (!view) return;
+  const legend = byId("scaleLegend").getBoundingClientRect();
+  const area = stage.getBoundingClientRect();
+  const onRight = legend.left - area.left > area.right - legend.right;
+  view.setSideInsets(
+    legend.width > 0 && !onRight ? legend.right - area.left : 0,
+    legend.width > 0 && onRight ? area.right - legend.left : 0,
+  );
   const measured = (app.pack?.experiment.measurements.length ?? 0) > 0;
   if (app.building || width - end <= wideCanvas || !measured) view.setBottomInset(clearance);
   else if (strip.offsetHeight > 0) view.setBottomInset(strip.offsetHeight + 16);
@@ -54,6 +61,7 @@ export function watchLayout(app: LabApp): void {
   const sizes = new ResizeObserver(() => app.resize());
   sizes.observe(stage);
   sizes.observe(byId("editorBar"));
+  sizes.observe(byId("scaleLegend"));
   new ResizeObserver(() => {
     const height = strip.offsetHeight;
     setVariable(stage, "--strip-h", height === 0 ? 0 : Math.ceil(height) + 16);

@@ -2,9 +2,10 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { makeIcon, subjectArt } from "../tools/index.ts";
-import { entryText, groupOf, type LessonCatalogEntry } from "./catalog.ts";
+import { entryText, groupOf } from "./catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
 
 export interface LibraryHost {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { LessonCatalogEntry } from "./catalog.ts";
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { byId } from "./dom.ts";
 import { renderOffline } from "./offline.ts";
 import { pagelessLab } from "./testing.ts";

@@ -1,3 +1,4 @@
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
@@ -17,7 +18,7 @@ import {
   storageEstimate,
 } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
-import { groupOf, type LessonCatalogEntry, labBasePath } from "./catalog.ts";
+import { groupOf, labBasePath } from "./catalog.ts";
 import { byId, setDisabled, setHidden, setText } from "./dom.ts";
 
 // The card in the files dialog that keeps the page and its lessons on the device. Where the browser

@@ -175,14 +175,8 @@ function brand(title: string): void {
 
 const saveLabels = ["save", "saveDirty", "saving", "savedShort", "saveError"];
 
-/** Makes the save button as wide as its widest state, so that the header stands still. */
+/** Has the save button keep the width of its widest state, so that the header stands still. */
 function fixSaveWidth(app: LabApp): void {
-  const button = byId("btnSave");
-  if (button.hidden) return;
-  button.style.removeProperty("min-width");
-  const widths = saveLabels.map(key => {
-    setButtonLabel(button, labText(app.lang, key));
-    return button.getBoundingClientRect().width;
-  });
-  button.style.setProperty("min-width", `${Math.ceil(Math.max(...widths))}px`);
+  const states = saveLabels.map(key => labText(app.lang, key));
+  byId("btnSave").querySelector(".lbl")?.setAttribute("data-states", states.join("\n"));
 }

@@ -1,4 +1,6 @@
 import type { LessonPack } from "../packs/pack.ts";
+import { engineErrorCode } from "../protocol/client.ts";
+import { VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { parameterDefaults, resolveDesignParams } from "../run/resolve.ts";
 
@@ -22,6 +24,19 @@ export interface BuilderIssue {
 export interface BuilderRunContext {
   pack: LessonPack;
   registry: EngineRegistry;
+}
+
+/** Why an engine did not take a design, or stopped; the code is the engine's own. */
+export interface EngineRefusal {
+  code: string;
+  message: string;
+}
+
+/** What an engine's client threw as the engine said it; anything else is thrown on. */
+export function engineRefusal(thrown: unknown): EngineRefusal {
+  // a pack without an engine for its experiment is no fault of the design
+  if (!(thrown instanceof VornError) || thrown.code === "ENGINE_UNDECLARED") throw thrown;
+  return { code: engineErrorCode(thrown.code), message: thrown.message };
 }
 
 /** The findings of a design that failed its first check. */

@@ -24,14 +24,18 @@ export class ConductanceSolver {
     this.total = new Float64Array(size);
   }
 
-  join(a: number, b: number, conductance: number): void {
-    this.between[a * this.size + b]! += conductance;
-    this.between[b * this.size + a]! += conductance;
-  }
-
-  /** Joins a place to a known potential, whose product with the conductance belongs to the source. */
-  joinKnown(place: number, conductance: number): void {
-    this.known[place]! += conductance;
+  /**
+   * Joins two places. One that is undefined is a known potential, whose product with the conductance
+   * belongs to the other's source.
+   */
+  join(a: number | undefined, b: number | undefined, conductance: number): void {
+    if (a !== undefined && b !== undefined) {
+      this.between[a * this.size + b]! += conductance;
+      this.between[b * this.size + a]! += conductance;
+    } else {
+      const place = a ?? b;
+      if (place !== undefined) this.known[place]! += conductance;
+    }
   }
 
   /** Prepares `solve`; every place must by then be joined to a known potential along some path. */

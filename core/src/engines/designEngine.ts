@@ -1,9 +1,14 @@
-import { Engine, EngineError, requireIntegrator, requirePrecision } from "../protocol/engine.ts";
-import type { EngineState, InitPayload } from "../protocol/messages.ts";
+import { Engine, EngineError, isIdentifier, requireMethod } from "../protocol/engine.ts";
+import type {
+  DesignReport,
+  DesignValueMap,
+  InitPayload,
+  StepPayload,
+} from "../protocol/messages.ts";
 import { platform } from "../protocol/platform.ts";
 
 /** The frame of the engines that read a pack's design: the checks that open every `init`. */
-export abstract class DesignEngine<Design extends object> extends Engine {
+abstract class DesignEngine<Design extends object> extends Engine {
   protected abstract readonly integrator: string;
   /** The refusal of any other integrator. */
   protected abstract readonly integratorRefusal: string;
@@ -21,8 +26,7 @@ export abstract class DesignEngine<Design extends object> extends Engine {
     if (!design || !determinism) {
       throw new EngineError("invalid_argument", "init needs 'design' and 'determinism'");
     }
-    requirePrecision(determinism.precision);
-    requireIntegrator(determinism.integrator, this.integrator, this.integratorRefusal);
+    requireMethod(determinism, this.integrator, this.integratorRefusal);
     this.checkTimestep(determinism.fixedTimestep);
     this.dt = determinism.fixedTimestep;
     const ready = this.build(design as Design, payload);
@@ -46,15 +50,22 @@ export abstract class DesignEngine<Design extends object> extends Engine {
 export abstract class StaticDesignEngine<Design extends object> extends DesignEngine<Design> {
   protected override readonly integrator = "static";
 
-  /** What the solved design answers to every step; the same object serves them all. */
-  protected solved: Omit<EngineState, "tick" | "time"> = {};
+  private solved: object = {};
+
+  /** Solves a design for what the engine answers to every step; the same objects serve them all. */
+  protected abstract solve(design: Design): { values: DesignValueMap; design: DesignReport };
+
+  protected override build(design: Design): { bodyCount: number } {
+    this.solved = this.solve(design);
+    return this.addState({ bodyCount: 0 });
+  }
 
   protected override advance(ticks: number): void {
     this.tick += ticks;
   }
 
-  protected override state(): Omit<EngineState, "tick" | "time"> {
-    return this.solved;
+  protected override addState<Reply extends object>(reply: Reply): Reply {
+    return Object.assign(reply, this.solved);
   }
 
   protected override save(): object {
@@ -73,6 +84,52 @@ export abstract class StaticDesignEngine<Design extends object> extends DesignEn
   }
 }
 
+/** A design engine that goes through time, one tick after the other. */
+export abstract class RunningDesignEngine<Design extends object> extends DesignEngine<Design> {
+  /** Refuses a run of so many ticks that it would be longer than the engine allows. */
+  protected abstract checkRunLength(ticks: number): void;
+  /** One tick; `live` holds what the learner sets. A tick that is refused counts all the same. */
+  protected abstract goOn(live: StepPayload["inputs"]): void;
+  /** The run's part of a snapshot, one member. */
+  protected abstract saveRun(): object;
+  /** Goes on from what `saveRun` gave; false, and nothing changed, when it isn't of that tick. */
+  protected abstract restoreRun(saved: Record<string, unknown>, tick: number): boolean;
+
+  protected override advance(ticks: number, { inputs }: StepPayload): void {
+    this.checkRunLength(this.tick + ticks);
+    for (let i = 0; i < ticks; i++) {
+      this.tick++;
+      this.goOn(i === 0 ? inputs : undefined);
+    }
+  }
+
+  protected override save(): object {
+    return { doc: this.designHash(), ...this.saveRun() };
+  }
+
+  protected override restoreSaved(saved: Record<string, unknown>, tick: number): boolean {
+    if (saved.doc !== this.designHash() || !this.restoreRun(saved, tick)) return false;
+    this.tick = tick;
+    return true;
+  }
+}
+
+/** Refuses a time step above `longest` seconds. */
+export function requireTimestepUpTo(longest: number, dt: number): void {
+  if (dt > 0 && dt <= longest) return;
+  throw new EngineError(
+    "invalid_argument",
+    `the time step is above 0 and at most ${longest} s`,
+    "determinism/fixedTimestep",
+  );
+}
+
+/** Refuses a run longer than so many seconds; `sentence` is what is said of it before the limit. */
+export function requireRunWithin(seconds: number, ticks: number, dt: number, sentence: string) {
+  if (ticks <= Math.floor(seconds / dt + 1e-9)) return;
+  throw new EngineError("limit_exceeded", `${sentence} at most ${seconds} s`);
+}
+
 /** Refuses a design; `place` is the path of the faulty member inside it. */
 export function refuseDesign(message: string, place: string, code = "invalid_design"): never {
   throw new EngineError(code, message, `design/${place}`);
@@ -80,7 +137,7 @@ export function refuseDesign(message: string, place: string, code = "invalid_des
 
 /** Whether a text can name an element of a design. */
 export function isDesignId(value: unknown): value is string {
-  return typeof value === "string" && /^[a-z][a-z0-9_]{0,63}$/.test(value);
+  return isIdentifier(value) && value.length <= 64;
 }
 
 export function isPositive(value: unknown): value is number {

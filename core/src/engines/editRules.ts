@@ -49,11 +49,6 @@ export function insideArea(area: readonly number[], x: number, y: number): boole
   return x >= x0 - 1e-9 && x <= x1 + 1e-9 && y >= y0 - 1e-9 && y <= y1 + 1e-9;
 }
 
-/** The unit of a design field that only its key decides; null for a key that the table lacks. */
-export function unitFrom(units: Readonly<Record<string, string>>, key: string): string | null {
-  return Object.hasOwn(units, key) ? (units[key] ?? null) : null;
-}
-
 /** The elements of a list by id; ids come from files, so a plain object won't do. */
 export function byId<T extends { id: string }>(elements: readonly T[] | undefined): Map<string, T> {
   return new Map((elements ?? []).map(element => [element.id, element]));

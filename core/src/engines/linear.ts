@@ -1,8 +1,88 @@
 /**
- * Solves matrix · x = rhs by Gaussian elimination with partial pivoting and returns x in `rhs`.
- *
- * `matrix` is dense, row by row, with as many rows as `rhs` is long; both are overwritten. A column
- * whose largest remaining entry doesn't exceed `threshold` (or isn't a number) is handed to
+ * A square matrix taken apart once, by Gaussian elimination with partial pivoting, and solved for
+ * any number of right-hand sides. The storage belongs to the object and serves every `factor`.
+ */
+export class LuFactors {
+  /** The sign of the determinant of the matrix factored last. */
+  sign = 1;
+
+  private readonly lu: Float64Array;
+  private readonly rows: Int32Array;
+
+  constructor(readonly size: number) {
+    this.lu = new Float64Array(size * size);
+    this.rows = new Int32Array(size);
+  }
+
+  /**
+   * Factors a matrix that is dense, row by row. Answers -1, or the column whose largest remaining
+   * entry doesn't exceed the threshold (or isn't a number): the matrix is as good as singular.
+   */
+  factor(matrix: Float64Array, threshold: number): number {
+    const { lu, rows, size } = this;
+    lu.set(matrix);
+    this.sign = 1;
+    for (let k = 0; k < size; k++) rows[k] = k;
+    for (let k = 0; k < size; k++) {
+      // the largest entry on or below the diagonal; the upper row among equals
+      let pivotRow = k;
+      for (let row = k + 1; row < size; row++) {
+        if (Math.abs(lu[row * size + k]!) > Math.abs(lu[pivotRow * size + k]!)) pivotRow = row;
+      }
+      const pivot = lu[pivotRow * size + k]!;
+      if (!(Math.abs(pivot) > threshold)) return k;
+      if (pivot < 0) this.sign = -this.sign;
+      if (pivotRow !== k) {
+        this.swap(k, pivotRow);
+        this.sign = -this.sign;
+      }
+
+      // the multipliers stay where they made zeros; in a network most rows have a zero already
+      for (let row = k + 1; row < size; row++) {
+        const factor = lu[row * size + k]! / pivot;
+        if (factor === 0) continue;
+        lu[row * size + k] = factor;
+        for (let column = k + 1; column < size; column++) {
+          lu[row * size + column]! -= factor * lu[k * size + column]!;
+        }
+      }
+    }
+    return -1;
+  }
+
+  /** Writes the solution for one right-hand side into `x`, which must not be `rhs` itself. */
+  solve(rhs: Float64Array, x: number[]): number[] {
+    const { lu, rows, size } = this;
+    for (let row = 0; row < size; row++) {
+      let sum = rhs[rows[row]!]!;
+      for (let column = 0; column < row; column++) sum -= lu[row * size + column]! * x[column]!;
+      x[row] = sum;
+    }
+    for (let row = size - 1; row >= 0; row--) {
+      let sum = x[row]!;
+      for (let column = row + 1; column < size; column++) {
+        sum -= lu[row * size + column]! * x[column]!;
+      }
+      x[row] = sum / lu[row * size + row]!;
+    }
+    return x;
+  }
+
+  private swap(a: number, b: number): void {
+    const { lu, rows, size } = this;
+    for (let column = 0; column < size; column++) {
+      const upper = lu[a * size + column]!;
+      lu[a * size + column] = lu[b * size + column]!;
+      lu[b * size + column] = upper;
+    }
+    const upper = rows[a]!;
+    rows[a] = rows[b]!;
+    rows[b] = upper;
+  }
+}
+
+/**
+ * Solves matrix · x = rhs once. A column that makes the matrix singular by the threshold is handed to
  * `singular`, which knows what that unknown stands for and throws.
  */
 export function solveLinear(
@@ -10,53 +90,11 @@ export function solveLinear(
   rhs: Float64Array,
   threshold: number,
   singular: (column: number) => never,
-): Float64Array {
-  const n = rhs.length;
-  for (let k = 0; k < n; k++) {
-    // the largest entry on or below the diagonal; the upper row among equals
-    let pivotRow = k;
-    let largest = Math.abs(matrix[k * n + k]!);
-    for (let row = k + 1; row < n; row++) {
-      const size = Math.abs(matrix[row * n + k]!);
-      if (size > largest) {
-        largest = size;
-        pivotRow = row;
-      }
-    }
-    if (!(largest > threshold)) singular(k);
-
-    if (pivotRow !== k) {
-      for (let column = k; column < n; column++) {
-        const upper = matrix[k * n + column]!;
-        matrix[k * n + column] = matrix[pivotRow * n + column]!;
-        matrix[pivotRow * n + column] = upper;
-      }
-      const upper = rhs[k]!;
-      rhs[k] = rhs[pivotRow]!;
-      rhs[pivotRow] = upper;
-    }
-
-    // networks are sparse: most rows have nothing to eliminate
-    const pivot = matrix[k * n + k]!;
-    for (let row = k + 1; row < n; row++) {
-      const factor = matrix[row * n + k]! / pivot;
-      if (factor === 0) continue;
-      for (let column = k; column < n; column++) {
-        matrix[row * n + column]! -= factor * matrix[k * n + column]!;
-      }
-      rhs[row]! -= factor * rhs[k]!;
-    }
-  }
-
-  // back substitution
-  for (let row = n - 1; row >= 0; row--) {
-    let sum = rhs[row]!;
-    for (let column = row + 1; column < n; column++) {
-      sum -= matrix[row * n + column]! * rhs[column]!;
-    }
-    rhs[row] = sum / matrix[row * n + row]!;
-  }
-  return rhs;
+): number[] {
+  const factors = new LuFactors(rhs.length);
+  const column = factors.factor(matrix, threshold);
+  if (column >= 0) singular(column);
+  return factors.solve(rhs, new Array(rhs.length).fill(0));
 }
 
 /** The largest magnitude among the entries, which singularity thresholds are relative to. */

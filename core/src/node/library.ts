@@ -1,6 +1,9 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { logicLimits } from "../builders/logic/offer.ts";
+import { mechanismLimits } from "../builders/mechanism/offer.ts";
 import { writePack } from "../packs/archiveWriter.ts";
+import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import { packResourceUse } from "../packs/checks/index.ts";
 import type { PackManifest, PackResources } from "../packs/documents/manifest.ts";
@@ -17,19 +20,6 @@ import {
   readTexts,
   type SharedContent,
 } from "./lessonSource.ts";
-
-/** One lesson in the list that the Lab reads at its start. */
-export interface LessonCatalogEntry {
-  file: string;
-  size: number;
-  name: string;
-  id: string;
-  version: string;
-  formatVersion: string;
-  group: string;
-  title: Record<string, string>;
-  summary?: Record<string, string>;
-}
 
 export interface BuiltLesson {
   readonly entry: LessonCatalogEntry;
@@ -82,10 +72,6 @@ export function buildLesson(
   const report = checkPack(bytes, registry);
   return { entry: describeLesson(loadPack(bytes), group, name, bytes.length), bytes, report };
 }
-
-/** What the builders allow a learner at most. */
-const mechanismLimits = { parts: 16, joints: 24 };
-const logicLimits = { parts: 32, wires: 64 };
 
 const leastResources: PackResources = {
   estimatedPeakMemoryMB: 2,

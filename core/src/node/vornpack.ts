@@ -10,13 +10,14 @@ import {
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { inspect } from "node:util";
+import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import "./index.ts";
 import { createEngineRegistry } from "../engines/index.ts";
 import { archiveLimits } from "../packs/archive.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import type { PackProblem } from "../packs/pack.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
-import { type BuiltLesson, buildLesson, type LessonCatalogEntry, listLessons } from "./library.ts";
+import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
 
 const usage = `usage:
   vornpack check FILE...    check lesson packs, or lessons by the folders of their sources

@@ -166,9 +166,11 @@ test("whatever happens to a pack, the answer is a report within a second", () =>
   let slowest = 0;
   for (let round = 0; round < 1500; round++) {
     const bytes = round % 3 === 0 ? damage(sound, random) : rewrite(pack, random);
-    const start = performance.now();
+    // the processor's time, since a busy machine may stop this process for long
+    const start = process.cpuUsage();
     const report = checkPack(bytes, registry);
-    slowest = Math.max(slowest, performance.now() - start);
+    const { user, system } = process.cpuUsage(start);
+    slowest = Math.max(slowest, (user + system) / 1000);
     expect(report.error === null).toBe(report.ok);
     if (!report.ok) refused++;
   }

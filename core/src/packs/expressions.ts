@@ -1,3 +1,4 @@
+import { entryOf } from "../protocol/entries.ts";
 import type { LessonDocument, RunPhase } from "./documents/lesson.ts";
 import type { ExpressionOperator, LessonExpression } from "./documents/lessonExpression.ts";
 
@@ -15,7 +16,7 @@ type Operator = (a: number, b: number, c: number) => number;
 const bit = (truth: boolean) => (truth ? 1 : 0);
 
 /** A value counts as true when it is finite and not zero. */
-export const isTrue = (value: number) => Number.isFinite(value) && value !== 0;
+const isTrue = (value: number) => Number.isFinite(value) && value !== 0;
 
 const operators = new Map<string, [arity: number, apply: Operator]>(
   Object.entries({
@@ -144,7 +145,7 @@ export function explanationTexts(
     if (when !== undefined && !isTrue(evaluateExpression(when, context, derived))) continue;
     texts.push(
       textOf(textKey).replace(placeholderPattern, (placeholder, name: string) => {
-        const value = Object.hasOwn(values, name) ? values[name] : undefined;
+        const value = entryOf(values, name);
         if (!value) return placeholder;
         return format(evaluateExpression(value.expr, context, derived), value.digits ?? 3);
       }),
@@ -170,6 +171,5 @@ function has<K extends string>(node: object, key: K): node is { [key in K]: unkn
 }
 
 function named(values: Readonly<Record<string, number>> | null | undefined, name: unknown) {
-  const key = String(name);
-  return (values && Object.hasOwn(values, key) ? values[key] : undefined) ?? Number.NaN;
+  return entryOf(values, String(name)) ?? Number.NaN;
 }

@@ -2,7 +2,7 @@ import { VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
 
 /** The longest side of an image in pixels. */
-export const maxTextureSide = 2048;
+const maxTextureSide = 2048;
 
 const signature = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 

@@ -1,3 +1,5 @@
+import { VornError } from "../protocol/error.ts";
+import type { EngineRequirement } from "../protocol/messages.ts";
 import type { AssetFacts } from "./contentSafety.ts";
 import type { CircuitDocument } from "./documents/circuit.ts";
 import type { DesignDocument } from "./documents/design.ts";
@@ -41,6 +43,22 @@ export interface PackProblem {
 
 /** The version of the core that packs state their needs against. */
 export const coreVersion = "0.1.0";
+
+/** What the manifest requires of the engine that the experiment runs on. */
+export function requiredEngine({
+  manifest,
+  experiment,
+}: Pick<LessonPack, "manifest" | "experiment">): EngineRequirement {
+  const { engine } = experiment.determinism;
+  const requirement = manifest.compat.requiredEngines.find(({ id }) => id === engine);
+  if (!requirement) {
+    throw new VornError(
+      "ENGINE_UNDECLARED",
+      `experiment uses engine '${engine}' that the manifest does not require`,
+    );
+  }
+  return requirement;
+}
 
 /** The first version after this one that may break what was made for it. */
 export function nextVersionBound(version: string): string {

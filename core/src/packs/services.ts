@@ -5,7 +5,7 @@ import { installPlatform, type PlatformServices } from "../protocol/platform.ts"
 import { schemaByName } from "./schemas.ts";
 
 /** The services that every host has alike: the page and the headless entry install the same ones. */
-export const platformServices: PlatformServices = {
+const platformServices: PlatformServices = {
   sha256Hex,
   inflateRaw,
   crc32,

@@ -55,6 +55,11 @@ export class EngineClient {
   }
 }
 
+/** The code that the engine itself gave to what the client threw as a refusal. */
+export function engineErrorCode(code: string): string {
+  return code.replace(/^ENGINE_/, "").toLowerCase();
+}
+
 /** Refuses a message that does not follow the protocol; `sender` opens the refusal's sentence. */
 export function checkEngineMessage(message: unknown, sender: "Core" | "engine"): void {
   const [error] = validateJson(message, loadSchema("engine-api"));

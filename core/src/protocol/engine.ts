@@ -2,6 +2,7 @@ import { base64Decode, base64Encode, decodeUtf8, encodeUtf8 } from "./bytes.ts";
 import { messageOf } from "./error.ts";
 import {
   apiVersion,
+  type Determinism,
   type EngineDescriptor,
   type EngineMessage,
   type EngineSnapshot,
@@ -73,8 +74,8 @@ export abstract class Engine implements MessageEngine {
   protected abstract load(payload: InitPayload): { bodyCount: number };
   /** Goes `ticks` whole ticks forward and keeps `tick` up to date. */
   protected abstract advance(ticks: number, payload: StepPayload): void;
-  /** The state's members besides `tick` and `time`. */
-  protected abstract state(): Omit<EngineState, "tick" | "time">;
+  /** Gives a reply the state's members besides `tick` and `time`, and hands it back. */
+  protected abstract addState<Reply extends object>(reply: Reply): Reply;
   /** The snapshot's members after `engine` and `version`, `tick` included where the engine has it. */
   protected abstract save(): object;
   /**
@@ -142,8 +143,7 @@ export abstract class Engine implements MessageEngine {
       throw new EngineError("invalid_argument", "ticks must be an integer in [1, 1000]", "ticks");
     }
     this.advance(ticks, payload);
-    const state = this.state() as EngineState;
-    return withClock(this.tick, this.tick * this.dt, state);
+    return this.addState({ tick: this.tick, time: this.tick * this.dt });
   }
 
   private snapshot(): EngineSnapshot {
@@ -225,18 +225,16 @@ export abstract class Engine implements MessageEngine {
  * last tick doesn't pay for the reports of the others. `compute` must hold the values of its own
  * tick: the engine may be ticks further by the time somebody reads.
  */
-export function lazyMember<K extends string, V>(
+export function lazyMember<K extends string, V extends object>(
   target: object,
   name: K,
   compute: () => V,
 ): asserts target is { [key in K]: V } {
+  let value: V | undefined;
   Object.defineProperty(target, name, {
     enumerable: true,
-    configurable: true,
-    // `this`, since the member may have been copied to another object while it was still lazy
-    get(this: object) {
-      const value = compute();
-      Object.defineProperty(this, name, { enumerable: true, value });
+    get() {
+      value ??= compute();
       return value;
     },
   });
@@ -254,7 +252,12 @@ export function requireTimestep(dt: number): number {
   return dt;
 }
 
-export function requirePrecision(precision: string): void {
+/** `refusal` is the engine's own sentence for a foreign integrator. */
+export function requireMethod(
+  { precision, integrator }: Determinism,
+  own: string,
+  refusal: string,
+): void {
   if (precision !== "float64") {
     throw new EngineError(
       "unsupported_feature",
@@ -262,20 +265,32 @@ export function requirePrecision(precision: string): void {
       "determinism/precision",
     );
   }
+  requireIntegrator(integrator, own, refusal);
 }
 
-/** `refusal` is the engine's own sentence for a foreign integrator. */
 export function requireIntegrator(integrator: string, own: string, refusal: string): void {
   if (integrator !== own) {
     throw new EngineError("unsupported_feature", refusal, "determinism/integrator");
   }
 }
 
-/** The clock members first, then the engine's; lazy members stay lazy. */
-function withClock(tick: number, time: number, members: object): EngineState {
-  const state = { tick, time };
-  for (const name of Object.keys(members)) {
-    Object.defineProperty(state, name, Object.getOwnPropertyDescriptor(members, name)!);
+/** Refuses a number of solver iterations outside the engine's range; `meaning` is what they count. */
+export function requireIterations(iterations: number, fewest: number, meaning: string): number {
+  if (!Number.isInteger(iterations) || iterations < fewest || iterations > 100) {
+    throw new EngineError(
+      "invalid_argument",
+      `solverIterations (${meaning}) must be within [${fewest}, 100]`,
+      "determinism/solverIterations",
+    );
   }
-  return state;
+  return iterations;
+}
+
+/** Whether a text can name a component, node, link or joint of a document. */
+export function isIdentifier(id: unknown): id is string {
+  return typeof id === "string" && /^[a-z][a-z0-9_]*$/.test(id);
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
 }

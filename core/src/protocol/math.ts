@@ -1,3 +1,5 @@
+export const radiansPerDegree = Math.PI / 180;
+
 /** [x, y, z], right-handed, +Y up. */
 export type Vector3 = [number, number, number];
 /** [x, y, z, w], the scalar last. */

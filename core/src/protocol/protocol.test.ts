@@ -20,8 +20,8 @@ class Counter extends Engine {
     if (this.tick > 900) throw new EngineError("numerical_failure", "too far", "ticks");
     if (this.tick > 800) throw new TypeError("x".repeat(900));
   }
-  state() {
-    return {};
+  addState<Reply extends object>(reply: Reply) {
+    return reply;
   }
   save() {
     return { tick: this.tick };

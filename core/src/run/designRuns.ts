@@ -2,10 +2,10 @@ import type { DesignDocument } from "../packs/documents/design.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../packs/documents/designEditor.ts";
 import type { LessonPack } from "../packs/pack.ts";
 import type { ClientOptions } from "../protocol/client.ts";
+import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
-import type { MeasurementValues } from "./measure.ts";
 import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
 import { type RunRecord, RunSession } from "./session.ts";
 
@@ -82,7 +82,7 @@ export function withDesign(pack: LessonPack, design: DesignDocument): LessonPack
 
 /** Whether the values meet the goal; a value that is missing meets none. */
 export function goalHolds(goal: DesignGoal, values: DesignValueMap): boolean {
-  const value = Object.hasOwn(values, goal.key) ? values[goal.key] : undefined;
+  const value = entryOf(values, goal.key);
   if (value === undefined || !Number.isFinite(value)) return false;
   const { op, value: target, tolerance = 1e-9 } = goal;
   switch (op) {
@@ -159,7 +159,7 @@ export function runExpectedCase(
   const measurements = session.measurements();
   const outcomes = expected.outcomes.map(({ measurement, value, tolerance }): OutcomeResult => {
     const allowed = Math.max(tolerance.abs ?? 0, (tolerance.rel ?? 0) * Math.abs(value));
-    const measured = measuredValue(measurements, measurement);
+    const measured = entryOf(measurements, measurement) ?? Number.NaN;
     const pass = Math.abs(measured - value) <= allowed;
     return { measurement, expected: value, measured, tolerance, allowed, pass };
   });
@@ -175,8 +175,4 @@ export function runExpectedCase(
     pass: outcomes.every(({ pass }) => pass),
     record,
   };
-}
-
-function measuredValue(measurements: MeasurementValues, id: string): number {
-  return (Object.hasOwn(measurements, id) ? measurements[id] : undefined) ?? Number.NaN;
 }

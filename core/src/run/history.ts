@@ -1,5 +1,6 @@
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import type { LogicDocument } from "../packs/documents/logic.ts";
+import type { LessonPack } from "../packs/pack.ts";
 import { subtractVectors, type Vector3, vectorLength } from "../protocol/math.ts";
 import type { BodyState, EngineState, JointState } from "../protocol/messages.ts";
 import { type LogicSignals, logicSignalValue } from "./logicSignals.ts";
@@ -26,26 +27,37 @@ export interface StartReport {
   logic?: LogicSignals;
 }
 
-/** What a run's stop conditions and measurements need to know of the ticks gone by. */
+/**
+ * What a run's stop conditions and measurements need to know of the ticks gone by. An engine may
+ * compute its bodies and joints only when they are read, so they are left alone when nobody asks.
+ */
 export class RunHistory {
   private readonly bodies = new Map<string, BodyHistory>();
   private readonly joints = new Map<string, { lowest: number; highest: number }>();
   private readonly signals = new Map<string, SignalHistory>();
   private readonly logic: LogicDocument | null;
+  private readonly followsBodies: boolean;
+  private readonly followsJoints: boolean;
 
   constructor(
+    { experiment, logic }: Pick<LessonPack, "experiment" | "logic">,
     scene: ResolvedScene | undefined,
-    logic: LogicDocument | null,
-    signals: Iterable<string>,
     start: StartReport,
   ) {
+    const { stop, measurements } = experiment;
+    const measures = (quantity: string) => measurements.some(m => m.quantity === quantity);
+    this.followsBodies =
+      stop.some(condition => "body" in condition) || measures("distance_traveled");
+    this.followsJoints = measures("joint_travel");
     this.logic = logic;
-    for (const signal of signals) {
+    for (const { quantity, signal } of measurements) {
+      if (!quantity.startsWith("logic_") || signal === undefined) continue;
       const value = logicSignalValue(logic, start.logic, signal);
       const firstHighTick = value === 1 ? 0 : -1;
       this.signals.set(signal, { highTicks: 0, risingEdges: 0, firstHighTick, previous: value });
     }
-    this.widenJoints(start.joints);
+    if (this.followsJoints) this.widenJoints(start.joints);
+    if (!this.followsBodies) return;
     for (const { id, transform, linearVelocity } of scene?.bodies ?? []) {
       this.place(id, transform.position, linearVelocity);
     }
@@ -66,6 +78,8 @@ export class RunHistory {
       }
       seen.previous = value;
     }
+    if (this.followsJoints) this.widenJoints(state.joints);
+    if (!this.followsBodies) return;
     for (const { id, position, linearVelocity } of state.bodies ?? []) {
       const body = this.bodies.get(id) ?? this.place(id, position);
       body.traveled += vectorLength(subtractVectors(position, body.position));
@@ -73,7 +87,6 @@ export class RunHistory {
       body.speedBefore = body.speed;
       body.speed = vectorLength(linearVelocity);
     }
-    this.widenJoints(state.joints);
   }
 
   private place(id: string, position: Vector3, velocity: Vector3 = [0, 0, 0]): BodyHistory {

@@ -1,5 +1,6 @@
 import { logicPorts } from "../engines/digital-logic/ports.ts";
 import type { LogicDocument } from "../packs/documents/logic.ts";
+import { entryOf } from "../protocol/entries.ts";
 
 /** The part of the logic engine's report that names signals. */
 export interface LogicSignals {
@@ -33,7 +34,7 @@ export function logicSignalValue(
 }
 
 function bitOf(bits: Readonly<Record<string, number>>, name: string): number {
-  return (Object.hasOwn(bits, name) ? bits[name] : undefined) ?? Number.NaN;
+  return entryOf(bits, name) ?? Number.NaN;
 }
 
 /** Whether a reference names a component of the document and, where given, one of its ports. */

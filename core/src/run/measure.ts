@@ -1,6 +1,7 @@
 import type { CircuitSolution } from "../engines/electrical-dc/solve.ts";
 import type { Measurement } from "../packs/documents/experiment.ts";
 import type { LessonPack } from "../packs/pack.ts";
+import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import { normalizeDegrees, vectorLength } from "../protocol/math.ts";
 import type { EngineState } from "../protocol/messages.ts";
@@ -28,7 +29,7 @@ export function measure(
   const circuit = state.circuit as CircuitSolution | undefined;
   const turns = () => pack.mechanism?.joints.find(({ id }) => id === joint)?.type === "revolute";
   const inDegrees = (value: number) => (turns() ? value * degrees : value);
-  const motion = entry(state.joints, joint);
+  const motion = entryOf(state.joints, joint);
 
   switch (quantity) {
     case "elapsed_time":
@@ -40,13 +41,13 @@ export function measure(
     case "mean_acceleration":
       return state.time > 0 ? speed() / state.time : 0;
     case "node_voltage":
-      return entry(circuit?.nodes, node) ?? Number.NaN;
+      return entryOf(circuit?.nodes, node) ?? Number.NaN;
     case "component_voltage":
-      return entry(circuit?.components, component)?.voltage ?? Number.NaN;
+      return entryOf(circuit?.components, component)?.voltage ?? Number.NaN;
     case "component_current":
-      return entry(circuit?.components, component)?.current ?? Number.NaN;
+      return entryOf(circuit?.components, component)?.current ?? Number.NaN;
     case "component_power":
-      return entry(circuit?.components, component)?.power ?? Number.NaN;
+      return entryOf(circuit?.components, component)?.power ?? Number.NaN;
     case "joint_position": {
       const position = motion?.position ?? Number.NaN;
       return turns() ? normalizeDegrees(position) : position;
@@ -68,13 +69,8 @@ export function measure(
       return first < 0 ? -1 : first * timeStep;
     }
     case "design_value":
-      return entry(state.values, measurement.key ?? "") ?? Number.NaN;
+      return entryOf(state.values, measurement.key ?? "") ?? Number.NaN;
     default:
       throw new VornError("MEASUREMENT_UNKNOWN", `unknown quantity '${quantity}'`);
   }
-}
-
-/** Ids come from files, and `constructor` is a possible one. */
-function entry<T>(entries: Readonly<Record<string, T>> | undefined, id: string): T | undefined {
-  return entries && Object.hasOwn(entries, id) ? entries[id] : undefined;
 }

@@ -7,6 +7,7 @@ import {
   isParamRef,
   type ParamRef,
   type RotationOf,
+  throughBinding,
   type Vector3Of,
 } from "../packs/documents/common.ts";
 import type {
@@ -18,6 +19,7 @@ import type {
 import type { MechanismDocument } from "../packs/documents/mechanism.ts";
 import type { SceneBody, SceneDocument, SceneVisual } from "../packs/documents/scene.ts";
 import type { LessonPack } from "../packs/pack.ts";
+import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import {
   addVectors,
@@ -82,11 +84,11 @@ export function resolveNumber(value: Bindable, values: ParameterValues, where: s
 }
 
 function referredValue(ref: ParamRef, values: ParameterValues, where: string): number {
-  const value = Object.hasOwn(values, ref.$param) ? values[ref.$param] : undefined;
+  const value = entryOf(values, ref.$param);
   if (value === undefined) {
     throw new VornError("PARAM_UNDECLARED", `parameter '${ref.$param}' has no value`, where);
   }
-  return value * (ref.scale ?? 1) + (ref.offset ?? 0);
+  return throughBinding(ref, value);
 }
 
 function isBinding(value: unknown): value is ParamRef {

@@ -3,7 +3,7 @@ import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import type { RobotDesign } from "../engines/robotics/document.ts";
 import type { DesignDocument } from "../packs/documents/design.ts";
 import type { ExperimentDeterminism, StopCondition } from "../packs/documents/experiment.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import { type LessonPack, requiredEngine } from "../packs/pack.ts";
 import type { ClientOptions, EngineClient } from "../protocol/client.ts";
 import { VornError } from "../protocol/error.ts";
 import {
@@ -143,7 +143,7 @@ export class RunSession {
 
   start(): void {
     if (this.state !== "idle") throw invalidState(`cannot start while ${this.state}`);
-    const { experiment, scene, logic } = this.pack;
+    const { experiment, scene } = this.pack;
     const { precision, fixedTimestep } = experiment.determinism;
     const { client, descriptor } = this.createEngine(this.validateTraffic);
     if (!descriptor.precisions.includes(precision)) {
@@ -161,27 +161,17 @@ export class RunSession {
         "the pack has neither rigid bodies, a circuit, a mechanism, a logic circuit nor a design",
       );
     }
-    const ready = client.call<ReadyReply>("init", this.initPayload(documents), "ready");
+    const payload = initPayload(this.pack, documents, this.parameters);
+    const ready = client.call<ReadyReply>("init", payload, "ready");
 
-    const measured = experiment.measurements.flatMap(({ quantity, signal }) =>
-      quantity.startsWith("logic_") && signal !== undefined ? [signal] : [],
-    );
-    const history = new RunHistory(documents.scene, logic, new Set(measured), ready);
+    const history = new RunHistory(this.pack, documents.scene, ready);
     this.active = { client, descriptor, ready, history, stops };
     this.forgetTicks();
     this.state = "running";
   }
 
   private createEngine(validateTraffic: boolean) {
-    const { engine } = this.pack.experiment.determinism;
-    const requirement = this.pack.manifest.compat.requiredEngines.find(({ id }) => id === engine);
-    if (!requirement) {
-      throw new VornError(
-        "ENGINE_UNDECLARED",
-        `experiment uses engine '${engine}' that the manifest does not require`,
-      );
-    }
-    return this.registry.create(requirement, { validateTraffic });
+    return this.registry.create(requiredEngine(this.pack), { validateTraffic });
   }
 
   private compileStop(condition: StopCondition): CompiledStop {
@@ -221,18 +211,6 @@ export class RunSession {
       ...(mechanism ? { mechanism: resolveMechanism(mechanism, values) } : {}),
       ...(logic ? { logic: resolveLogic(logic, values) } : {}),
       ...(design ? { design: resolveDesignParams(design, values) } : {}),
-    };
-  }
-
-  private initPayload(documents: ResolvedDocuments): InitPayload {
-    const { manifest, sha256, experiment } = this.pack;
-    const { fixedTimestep, integrator, solverIterations, seed, precision } = experiment.determinism;
-    return {
-      packId: manifest.id,
-      packSha256: sha256,
-      ...documents,
-      parameters: this.parameters,
-      determinism: { fixedTimestep, integrator, solverIterations, seed, precision },
     };
   }
 
@@ -368,7 +346,7 @@ export class RunSession {
     try {
       const resolved = this.resolveDocuments()[document];
       const { client } = this.createEngine(false);
-      const payload = this.initPayload({ [document]: resolved });
+      const payload = initPayload(this.pack, { [document]: resolved }, this.parameters);
       const reply = client.call<ReadyReply>("init", payload, "ready");
       client.call("dispose", {}, "ok");
       return reply;
@@ -414,6 +392,22 @@ export class RunSession {
       finalStateSha256: stateSha256(this.lastState),
     };
   }
+}
+
+/** The request that loads a pack's documents into its engine, with their parameters filled in. */
+export function initPayload(
+  { manifest, sha256, experiment }: LessonPack,
+  documents: ResolvedDocuments,
+  parameters: ParameterValues,
+): InitPayload {
+  const { fixedTimestep, integrator, solverIterations, seed, precision } = experiment.determinism;
+  return {
+    packId: manifest.id,
+    packSha256: sha256,
+    ...documents,
+    parameters,
+    determinism: { fixedTimestep, integrator, solverIterations, seed, precision },
+  };
 }
 
 type PreviewedDocument = "mechanism" | "logic" | "design";

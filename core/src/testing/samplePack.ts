@@ -1,5 +1,6 @@
 import { jsonFileBytes, type PackFile, writePack } from "../packs/archiveWriter.ts";
 import type { PackManifest } from "../packs/documents/manifest.ts";
+import { samplePack as loadedPack } from "../run/samplePack.ts";
 
 /** The parts of a small sound pack, loosely typed so that a test can break them. */
 export interface SamplePack {
@@ -13,101 +14,69 @@ export interface SamplePack {
 
 /** The bytes of a pack in which a box falls for half a second, after `change` had its way. */
 export function samplePack(change: (pack: SamplePack) => void = () => {}): Uint8Array {
+  const { manifest, scene, experiment } = loadedPack({
+    scene: {
+      environment: { gravity: [0, -9.81, 0], frictionCombine: "min" },
+      materials: [{ id: "red", baseColor: [1, 0, 0, 1] }],
+      physicsMaterials: [{ id: "wood", staticFriction: 0.4, kineticFriction: 0.3, restitution: 0 }],
+      bodies: [
+        {
+          id: "box",
+          type: "dynamic",
+          transform: { position: [0, 5, 0] },
+          mass: { $param: "mass" },
+          colliders: [
+            { id: "hull", shape: { type: "box", size: [1, 1, 1] }, physicsMaterial: "wood" },
+          ],
+        },
+      ],
+      visuals: [
+        {
+          id: "box",
+          body: "box",
+          material: "red",
+          geometry: { kind: "primitive", shape: { type: "box", size: [1, 1, 1] } },
+        },
+      ],
+    },
+    determinism: { fixedTimestep: 0.001 },
+    experiment: {
+      titleKey: "title",
+      objectiveKey: "title",
+      parameters: [{ id: "mass", labelKey: "title", unit: "kg", default: 1, min: 1, max: 5 }],
+      stop: [{ type: "time", seconds: 0.5 }],
+      measurements: [
+        { id: "speed", labelKey: "title", quantity: "final_speed", unit: "m/s", body: "box" },
+      ],
+      expected: [
+        {
+          id: "half_second",
+          titleKey: "title",
+          parameters: {},
+          outcomes: [{ measurement: "speed", value: 4.905, tolerance: { rel: 0.001 } }],
+        },
+      ],
+    },
+  });
+  const { core, views } = manifest.compat;
   const pack: SamplePack = {
     manifest: {
-      format: "vornpack",
+      ...manifest,
       formatVersion: "0.2",
       id: "org.vornalis.test.fall",
-      version: "1.0.0",
       titleKey: "title",
       descriptionKey: "title",
-      domain: "mechanics",
-      defaultLocale: "en",
-      locales: ["en"],
-      license: { spdx: "CC0-1.0", file: "licenses/LICENSE.txt" },
-      authors: [{ name: "VORNALIS" }],
       compat: {
-        core: { min: "0.1.0", maxExclusive: "0.2.0" },
+        core,
         requiredEngines: [{ id: "vornalis.rigid-body", min: "0.0.1", maxExclusive: "9.0.0" }],
-        views: ["3d"],
+        views,
       },
-      resources: {
-        estimatedPeakMemoryMB: 1,
-        maxBodies: 1,
-        maxColliders: 1,
-        maxTriangles: 12,
-        maxTextureDimension: 0,
-      },
+      resources: { ...manifest.resources, maxBodies: 1, maxColliders: 1, maxTriangles: 12 },
       entry: { scene: "scene.json", experiment: "experiment.json", lesson: "lesson.json" },
     },
     documents: {
-      scene: {
-        schemaVersion: "0.1",
-        units: { length: "m", mass: "kg", time: "s", angle: "deg" },
-        coordinateSystem: { handedness: "right", up: "y" },
-        environment: { gravity: [0, -9.81, 0], frictionCombine: "min" },
-        materials: [{ id: "red", baseColor: [1, 0, 0, 1] }],
-        physicsMaterials: [
-          { id: "wood", staticFriction: 0.4, kineticFriction: 0.3, restitution: 0 },
-        ],
-        bodies: [
-          {
-            id: "box",
-            type: "dynamic",
-            transform: { position: [0, 5, 0] },
-            mass: { $param: "mass" },
-            colliders: [
-              { id: "hull", shape: { type: "box", size: [1, 1, 1] }, physicsMaterial: "wood" },
-            ],
-          },
-        ],
-        visuals: [
-          {
-            id: "box",
-            body: "box",
-            material: "red",
-            geometry: { kind: "primitive", shape: { type: "box", size: [1, 1, 1] } },
-          },
-        ],
-        views: [
-          {
-            id: "main",
-            type: "3d",
-            mode: "perspective",
-            position: [0, 2, 8],
-            target: [0, 2, 0],
-            fovDeg: 45,
-          },
-        ],
-      },
-      experiment: {
-        schemaVersion: "0.1",
-        id: "fall",
-        titleKey: "title",
-        objectiveKey: "title",
-        parameters: [{ id: "mass", labelKey: "title", unit: "kg", default: 1, min: 1, max: 5 }],
-        determinism: {
-          engine: "vornalis.rigid-body",
-          fixedTimestep: 0.001,
-          integrator: "semi-implicit-euler",
-          solverIterations: 20,
-          seed: 0,
-          precision: "float64",
-        },
-        launch: { initialState: "from_scene", trigger: "user_start" },
-        stop: [{ type: "time", seconds: 0.5 }],
-        measurements: [
-          { id: "speed", labelKey: "title", quantity: "final_speed", unit: "m/s", body: "box" },
-        ],
-        expected: [
-          {
-            id: "half_second",
-            titleKey: "title",
-            parameters: {},
-            outcomes: [{ measurement: "speed", value: 4.905, tolerance: { rel: 0.001 } }],
-          },
-        ],
-      },
+      scene,
+      experiment,
       lesson: { schemaVersion: "0.1", summaryKey: "title" },
       "locales/en": { locale: "en", strings: { title: "A falling box" } },
     },

@@ -55,6 +55,7 @@ export class StageCameras {
   private fitPortrait = false;
   private grownAt = 0;
   private bottomInset = 0;
+  private sideInsets = { left: 0, right: 0 };
   /** From the eye to the target at the last framing; the orthographic picture is as large. */
   private baseDistance = 8;
   private held: { rotate: boolean; pan: boolean } | null = null;
@@ -175,6 +176,8 @@ export class StageCameras {
       tanVertical,
       tanHorizontal: (tanVertical * this.width) / this.height,
       inset: Math.min(0.4, this.bottomInset / this.height),
+      left: Math.min(0.3, this.sideInsets.left / this.width),
+      right: Math.min(0.3, this.sideInsets.right / this.width),
     };
   }
 
@@ -233,6 +236,13 @@ export class StageCameras {
   setBottomInset(pixels: number): void {
     if (Math.abs(pixels - this.bottomInset) < 1) return;
     this.bottomInset = pixels;
+    if (this.automatic) this.refit();
+  }
+
+  setSideInsets(left: number, right: number): void {
+    const { sideInsets: now } = this;
+    if (Math.abs(left - now.left) < 1 && Math.abs(right - now.right) < 1) return;
+    this.sideInsets = { left, right };
     if (this.automatic) this.refit();
   }
 

@@ -22,16 +22,19 @@ test("the framed bounds keep a floor and far flat things from dwarfing the model
   expect(besideStrip.floorY).toBe(Number.NEGATIVE_INFINITY);
 });
 
-const lens = (aspect: number, inset = 0): Lens => ({
+const lens = (aspect: number, inset = 0, left = 0): Lens => ({
   tanVertical: 0.4,
   tanHorizontal: 0.4 * aspect,
   inset,
+  left,
+  right: 0,
 });
 
 test.each([
   ["from the front", [0, 0, 1], lens(1.6)],
   ["from above and aside, on a portrait canvas", [1, 2, 2], lens(0.5)],
   ["over a covered band", [1, 0.5, -1], lens(1.6, 0.3)],
+  ["beside a covered band", [1, 0.5, 2], lens(0.8, 0, 0.2)],
   ["straight down", [0, 1, 0], lens(1)],
 ])("a fitted box fills the view %s", (_, from, seen) => {
   const bounds = box(-2, 0, -1, 3, 1.5, 0.5);
@@ -58,11 +61,11 @@ test.each([
   const ys = places.map(({ y }) => y);
   const edge = 1 / 1.08 + 1e-9;
   expect(Math.max(...xs)).toBeLessThanOrEqual(edge);
-  expect(Math.min(...xs)).toBeGreaterThanOrEqual(-edge);
+  expect(Math.min(...xs)).toBeGreaterThanOrEqual(-edge * (1 - 2 * seen.left));
   expect(Math.max(...ys)).toBeLessThanOrEqual(edge);
   expect(Math.min(...ys)).toBeGreaterThanOrEqual(-edge * (1 - 2 * seen.inset));
   // one direction is filled from edge to edge
-  const across = (Math.max(...xs) - Math.min(...xs)) / (2 * edge);
+  const across = (Math.max(...xs) - Math.min(...xs)) / (2 * edge * (1 - seen.left));
   const upward = (Math.max(...ys) - Math.min(...ys)) / (2 * edge * (1 - seen.inset));
   expect(Math.max(across, upward)).toBeCloseTo(1, 6);
 });

@@ -1,11 +1,14 @@
 import { Box3, Vector3 } from "three";
 
-/** How the canvas is seen from the eye: half angles as tangents, and the band kept free below. */
+/** How the canvas is seen from the eye: half angles as tangents, and the bands kept free. */
 export interface Lens {
   tanVertical: number;
   tanHorizontal: number;
   /** The share of the height at the bottom that something else covers. */
   inset: number;
+  /** The shares of the width that something else covers on the left and on the right. */
+  left: number;
+  right: number;
 }
 
 export interface Fit {
@@ -92,7 +95,8 @@ export function unionOf(boxes: readonly Box3[]): Box3 {
 export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
   const { right, up, view } = basis(direction);
   const centre = bounds.getCenter(new Vector3());
-  const side = lens.tanHorizontal / margin;
+  const rightSide = (lens.tanHorizontal * (1 - 2 * lens.right)) / margin;
+  const leftSide = (lens.tanHorizontal * (1 - 2 * lens.left)) / margin;
   const top = lens.tanVertical / margin;
   const bottom = (lens.tanVertical * (1 - 2 * lens.inset)) / margin;
 
@@ -109,19 +113,19 @@ export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
     const x = offset.dot(right);
     const y = offset.dot(up);
     const z = offset.dot(view);
-    rightmost = Math.max(rightmost, x - side * z);
-    leftmost = Math.min(leftmost, x + side * z);
+    rightmost = Math.max(rightmost, x - rightSide * z);
+    leftmost = Math.min(leftmost, x + leftSide * z);
     upmost = Math.max(upmost, y - top * z);
     lowest = Math.min(lowest, y + bottom * z);
     nearest = Math.min(nearest, z);
   }
   const distance = Math.max(
-    (rightmost - leftmost) / (2 * side),
+    (rightmost - leftmost) / (rightSide + leftSide),
     (upmost - lowest) / (top + bottom),
     -nearest + 0.05 * diagonal(bounds),
     0.001,
   );
-  const shiftRight = (rightmost + leftmost) / 2;
+  const shiftRight = (rightmost - rightSide * distance + (leftmost + leftSide * distance)) / 2;
   const shiftUp = (upmost - top * distance + (lowest + bottom * distance)) / 2;
   const target = centre.addScaledVector(right, shiftRight).addScaledVector(up, shiftUp);
   return { target, distance };

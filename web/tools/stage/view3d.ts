@@ -313,6 +313,11 @@ export class View3D {
     this.cameras.setBottomInset(pixels);
   }
 
+  /** The widths in pixels that something covers at the sides of the canvas. */
+  setSideInsets(left: number, right: number): void {
+    this.cameras.setSideInsets(left, right);
+  }
+
   resize(width: number, height: number): void {
     this.cameras.resize(width, height);
     this.renderer.setPixelRatio(this.pixelRatio());

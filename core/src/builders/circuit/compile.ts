@@ -5,9 +5,14 @@ import type {
   CircuitPaletteItem,
   CircuitPart,
 } from "../../packs/documents/builderTasks.ts";
-import type { CircuitComponent, CircuitDocument } from "../../packs/documents/circuit.ts";
+import {
+  type CircuitComponent,
+  type CircuitDocument,
+  circuitEnds,
+} from "../../packs/documents/circuit.ts";
 import type { LessonPack } from "../../packs/pack.ts";
 import { VornError } from "../../protocol/error.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import { type BuilderIssue, withoutParameters } from "../common.ts";
 import { circuitPortsByType } from "./parts.ts";
 import { validateCircuitDesign } from "./validate.ts";
@@ -78,7 +83,7 @@ export function compileCircuitDesign(
     const ports = { a: circuitNodeId(a.part, a.port), b: circuitNodeId(b.part, b.port) };
     return { id, type: "wire", ports };
   });
-  const wireEnds = wires.map(endNodes);
+  const wireEnds = wires.map(circuitEnds);
 
   const circuits = joinNodes(ground, nodes, [...wireEnds, ...parts.map(portNodes)]);
   const separate = parts.filter(part => circuits.get(portNodes(part)[0]) !== 0);
@@ -118,10 +123,6 @@ function portNodes({ id, type }: CircuitPart): [string, string] {
   return [circuitNodeId(id, first), circuitNodeId(id, second)];
 }
 
-function endNodes({ ports }: CircuitComponent<number>): [string, string] {
-  return "p" in ports ? [ports.p, ports.n] : [ports.a, ports.b];
-}
-
 function component(part: CircuitPart): CircuitComponent<number> {
   const { id, type, value = Number.NaN, closed } = part;
   const [first, second] = portNodes(part);
@@ -144,19 +145,11 @@ function joinNodes(
   nodes: readonly string[],
   connections: readonly [string, string][],
 ): Map<string, number> {
-  const neighbours = new Map<string, string[]>(nodes.map(node => [node, []]));
-  for (const [a, b] of connections) {
-    neighbours.get(a)?.push(b);
-    neighbours.get(b)?.push(a);
-  }
   const group = new Map<string, number>();
   let count = 0;
   for (const first of [ground, ...nodes]) {
     if (group.has(first)) continue;
-    const reached = new Set([first]);
-    // a set's iteration also visits what is added on the way
-    for (const node of reached) for (const next of neighbours.get(node) ?? []) reached.add(next);
-    for (const node of reached) group.set(node, count);
+    for (const node of reachable([first], connections)) group.set(node, count);
     count++;
   }
   return group;
@@ -196,7 +189,7 @@ export function circuitSignature({ circuit }: Pick<CircuitCompileResult, "circui
         resistance = null,
         closed = null,
       } = part as Partial<Record<"voltage" | "resistance" | "closed", number>>;
-      return [part.id, part.type, voltage ?? resistance ?? closed, endNodes(part)];
+      return [part.id, part.type, voltage ?? resistance ?? closed, circuitEnds(part)];
     }),
   );
 }

@@ -7,9 +7,9 @@ import type { LogicDocument } from "../../packs/documents/logic.ts";
 import { evaluateExpression } from "../../packs/expressions.ts";
 import { roundTo } from "../../protocol/math.ts";
 import type { RunSession } from "../../run/session.ts";
-import type { BuilderRunContext } from "../common.ts";
+import type { BuilderRunContext, EngineRefusal } from "../common.ts";
 import type { LogicCompileResult } from "./compile.ts";
-import { type EngineRefusal, playStep, signalNow, withLogicEngine } from "./engineRun.ts";
+import { playStep, signalNow, withLogicEngine } from "./engineRun.ts";
 import { logicBuilderMetrics } from "./metrics.ts";
 import { type LogicOffer, logicOutputTypes } from "./offer.ts";
 

@@ -1,15 +1,8 @@
 import type { LogicTrialStep } from "../../packs/documents/builderTasks.ts";
 import type { LogicDocument } from "../../packs/documents/logic.ts";
-import { VornError } from "../../protocol/error.ts";
 import { logicSignalValue } from "../../run/logicSignals.ts";
 import { RunSession } from "../../run/session.ts";
-import type { BuilderRunContext } from "../common.ts";
-
-/** Why the engine did not take a circuit, or stopped; the code is the engine's own. */
-export interface EngineRefusal {
-  code: string;
-  message: string;
-}
+import { type BuilderRunContext, type EngineRefusal, engineRefusal } from "../common.ts";
 
 export type EngineAnswer<Result> = { ok: true; result: Result } | ({ ok: false } & EngineRefusal);
 
@@ -34,10 +27,7 @@ export function withLogicEngine<Result>(
     run.start();
     return { ok: true, result: use(run) };
   } catch (refusal) {
-    // a pack without an engine for its experiment is no fault of the circuit
-    if (!(refusal instanceof VornError) || refusal.code === "ENGINE_UNDECLARED") throw refusal;
-    const code = refusal.code.replace(/^ENGINE_/, "").toLowerCase();
-    return { ok: false, code, message: refusal.message };
+    return { ok: false, ...engineRefusal(refusal) };
   } finally {
     try {
       run.reset();

@@ -1,7 +1,8 @@
 import { orderGates } from "../../engines/digital-logic/gateOrder.ts";
+import { gateTypes } from "../../engines/digital-logic/ports.ts";
 import type { LogicDesignWire } from "../../packs/documents/builderTasks.ts";
 
-const gates = new Set(["and", "or", "not", "xor"]);
+const gates = new Set<string>(gateTypes);
 
 /**
  * Gates that drive each other in a ring, in the direction of the signal, or null when there is no

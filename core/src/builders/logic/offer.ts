@@ -1,4 +1,4 @@
-import { type LogicPorts, logicPorts } from "../../engines/digital-logic/ports.ts";
+import { gateTypes, type LogicPorts, logicPorts } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicOperation,
@@ -31,7 +31,7 @@ export const logicPaletteTypes: Readonly<Record<LogicPartType, LogicPaletteType>
 
 export const logicInputTypes: readonly LogicPartType[] = ["switch", "button", "sensor"];
 export const logicOutputTypes: readonly LogicPartType[] = ["lamp", "siren"];
-export const logicGateTypes: readonly LogicPartType[] = ["and", "or", "not", "xor"];
+export const logicGateTypes: readonly LogicPartType[] = gateTypes;
 
 export const logicOperations: readonly LogicOperation[] = [
   "add",

@@ -1,9 +1,10 @@
+import { readLoop } from "../../engines/digital-logic/gateOrder.ts";
 import type { LogicBuilderTask, LogicDesign } from "../../packs/documents/builderTasks.ts";
 import type { LogicDocument } from "../../packs/documents/logic.ts";
 import type { LogicSignals } from "../../run/logicSignals.ts";
-import type { BuilderIssue, BuilderRunContext } from "../common.ts";
+import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import { compileLogicDesign, type LogicCompileResult } from "./compile.ts";
-import { type EngineRefusal, withLogicEngine } from "./engineRun.ts";
+import { withLogicEngine } from "./engineRun.ts";
 import type { LogicOffer } from "./offer.ts";
 
 /** What the engine says to a circuit when it loads it. */
@@ -50,9 +51,7 @@ export function previewLogicDesign(
 function loadOnce(context: BuilderRunContext, logic: LogicDocument<number>): LogicVerdict {
   const answer = withLogicEngine(context, logic, run => run.logicState());
   if (answer.ok) return { ok: true, state: answer.result };
-  // the engine names the loop's first part again at its end
-  const [, names] = /combinational loop (\w+(?: -> \w+)+)/.exec(answer.message) ?? [];
-  return { ...answer, loop: names?.split(" -> ").slice(0, -1) ?? [] };
+  return { ...answer, loop: readLoop(answer.message) };
 }
 
 function withRefusal(

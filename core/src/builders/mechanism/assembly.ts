@@ -1,9 +1,9 @@
 import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
 import { normalizeDegrees, roundTo } from "../../protocol/math.ts";
-import type { BuilderIssue, BuilderRunContext } from "../common.ts";
+import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import type { MechanismCompileResult } from "./compile.ts";
 import { guessPoses, type PoseMap } from "./guesses.ts";
-import { type MotionSample, type Refusal, TrialEngine } from "./trialEngine.ts";
+import { type MotionSample, TrialEngine } from "./trialEngine.ts";
 
 /** Where the engine put the parts with the motor at its start angle. */
 export interface MechanismAssembly extends Pick<MotionSample, "bodies" | "joints"> {
@@ -46,7 +46,7 @@ export function assembleMechanism(
     return { ok: false, issue, startDeg, ...nothing };
   };
 
-  const refusals: Refusal[] = [];
+  const refusals: EngineRefusal[] = [];
   for (const guess of guesses(startDeg, 9)) {
     const attempt = trials.assemble(startDeg, guess);
     if (attempt.ok) return found(attempt.sample, guess !== drawn);

@@ -12,6 +12,7 @@ import type {
   MechanismLink,
 } from "../../packs/documents/mechanism.ts";
 import type { Vector3 } from "../../protocol/math.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import type { BuilderIssue } from "../common.ts";
 import { findPart, orientJoint } from "./joints.ts";
 import type { MechanismOffer } from "./offer.ts";
@@ -75,7 +76,10 @@ export function compileMechanismDesign(
   const supports = used.filter(({ type }) => type === "support");
   const moving = used.filter(({ type }) => type !== "support");
   if (supports.length === 0) return fail("no_support", moving);
-  const held = heldParts(supports, joints);
+  const held = reachable(
+    supports.map(({ id }) => id),
+    joints.map(({ a, b }) => [a.part, b.part]),
+  );
   const loose = moving.filter(({ id }) => !held.has(id));
   if (loose.length > 0) return fail("not_grounded", loose);
 
@@ -104,22 +108,6 @@ export function compileMechanismDesign(
     m: [driver.joint, driver.speedDegPerSecond],
   });
   return { ...result, ok: true, mechanism, key };
-}
-
-/** The parts that the joints connect to a support, the supports included. */
-function heldParts(
-  supports: readonly MechanismPart[],
-  joints: readonly MechanismDesignJoint[],
-): Set<string> {
-  const held = new Set(supports.map(({ id }) => id));
-  // a set's iteration also visits what is added on the way
-  for (const part of held) {
-    for (const { a, b } of joints) {
-      if (a.part === part) held.add(b.part);
-      if (b.part === part) held.add(a.part);
-    }
-  }
-  return held;
 }
 
 const groundPoint = (support: string) => `${support}_pin`;

@@ -4,6 +4,7 @@ import type {
   MechanismPart,
   MechanismPointRef,
 } from "../../packs/documents/builderTasks.ts";
+import { radiansPerDegree } from "../../protocol/math.ts";
 import { guideAngle } from "./compile.ts";
 import { findPart, orientJoint } from "./joints.ts";
 import { type PlanePose, partPoints } from "./plane.ts";
@@ -11,8 +12,6 @@ import { type PlanePose, partPoints } from "./plane.ts";
 /** The places of moving parts by their id. */
 export type PoseMap = ReadonlyMap<string, PlanePose>;
 type Point = readonly [x: number, y: number];
-
-const radians = Math.PI / 180;
 
 /**
  * Places from which an assembly may succeed where the learner's own don't: the parts laid out from
@@ -126,7 +125,7 @@ function loopClosures(design: MechanismDesign, poses: PoseMap): PoseMap[] {
       const closed = new Map(poses);
       for (const { part, at, from, reach } of [one, two]) {
         const turn = Math.atan2(y - at[1], x - at[0]) - Math.atan2(reach[1], reach[0]);
-        closed.set(part.id, poseAt(at, from, turn / radians));
+        closed.set(part.id, poseAt(at, from, turn / radiansPerDegree));
       }
       return closed;
     });
@@ -160,7 +159,7 @@ function poseAt(there: Point, local: Point, angleDeg: number): PlanePose {
 }
 
 function turned([x, y]: Point, angleDeg: number): Point {
-  const [cos, sin] = [Math.cos(angleDeg * radians), Math.sin(angleDeg * radians)];
+  const [cos, sin] = [Math.cos(angleDeg * radiansPerDegree), Math.sin(angleDeg * radiansPerDegree)];
   return [cos * x - sin * y, sin * x + cos * y];
 }
 

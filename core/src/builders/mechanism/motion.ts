@@ -1,8 +1,9 @@
 import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
 import type { JointState } from "../../protocol/messages.ts";
+import type { EngineRefusal } from "../common.ts";
 import type { MechanismAssembly } from "./assembly.ts";
-import type { MotionSample, Refusal, TrialEngine } from "./trialEngine.ts";
+import type { MotionSample, TrialEngine } from "./trialEngine.ts";
 
 /** What one turn of the motor does to the mechanism. */
 export interface MechanismMotion {
@@ -11,7 +12,7 @@ export interface MechanismMotion {
   /** The lowest and the highest angle that it reaches when it cannot; null when that isn't known. */
   range: [lowest: number, highest: number] | null;
   /** What stopped the engine. */
-  blocked: Refusal | null;
+  blocked: EngineRefusal | null;
   /** In the order of the sweep, one for each degree of a full turn. */
   samples: MotionSample[];
 }

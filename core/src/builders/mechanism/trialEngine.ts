@@ -1,14 +1,11 @@
 import type { ResolvedMechanism } from "../../engines/kinematics/mechanism.ts";
+import { requiredEngine } from "../../packs/pack.ts";
 import type { EngineClient } from "../../protocol/client.ts";
 import { VornError } from "../../protocol/error.ts";
-import type {
-  BodyState,
-  EngineRequirement,
-  InitPayload,
-  JointState,
-} from "../../protocol/messages.ts";
+import type { BodyState, EngineRequirement, JointState } from "../../protocol/messages.ts";
 import { resolveMechanism } from "../../run/resolve.ts";
-import type { BuilderRunContext } from "../common.ts";
+import { initPayload } from "../../run/session.ts";
+import { type BuilderRunContext, type EngineRefusal, engineRefusal } from "../common.ts";
 import type { MechanismCompileResult } from "./compile.ts";
 import type { PoseMap } from "./guesses.ts";
 import { planePose } from "./plane.ts";
@@ -23,14 +20,7 @@ export interface MotionSample {
   joints: Record<string, JointState>;
 }
 
-/** Why the engine refused a mechanism or stopped it. */
-export interface Refusal {
-  /** The engine's own code, in lower case. */
-  code: string;
-  message: string;
-}
-
-export type Attempt = { ok: true; sample: MotionSample } | ({ ok: false } & Refusal);
+export type Attempt = { ok: true; sample: MotionSample } | ({ ok: false } & EngineRefusal);
 
 /** What an engine's reply says of the mechanism. */
 type Report = Pick<MotionSample, "bodies" | "joints">;
@@ -47,19 +37,10 @@ export class TrialEngine {
     private readonly context: BuilderRunContext,
     private readonly compiled: MechanismCompileResult,
   ) {
-    const { manifest, experiment } = context.pack;
-    const { engine } = experiment.determinism;
-    const requirement = manifest.compat.requiredEngines.find(({ id }) => id === engine);
-    if (!requirement) {
-      throw new VornError(
-        "ENGINE_UNDECLARED",
-        `experiment uses engine '${engine}' that the manifest does not require`,
-      );
-    }
+    this.requirement = requiredEngine(context.pack);
     if (!compiled.mechanism) {
       throw new VornError("DESIGN_INVALID", "the mechanism does not compile");
     }
-    this.requirement = requirement;
     this.mechanism = resolveMechanism(compiled.mechanism, {});
   }
 
@@ -83,9 +64,8 @@ export class TrialEngine {
     speedDegPerSecond: number,
     fixedTimestep: number,
     use: (start: Report, tick: () => Report) => void,
-  ): Refusal | null {
+  ): EngineRefusal | null {
     const { pack, registry } = this.context;
-    const { integrator, solverIterations, seed, precision } = pack.experiment.determinism;
     const { links, drivers = [] } = this.mechanism;
     const mechanism: ResolvedMechanism = {
       ...this.mechanism,
@@ -96,13 +76,8 @@ export class TrialEngine {
       }),
       drivers: drivers.map(driver => ({ ...driver, startDeg, speedDegPerSecond })),
     };
-    const payload: InitPayload = {
-      packId: pack.manifest.id,
-      packSha256: pack.sha256,
-      mechanism,
-      parameters: {},
-      determinism: { fixedTimestep, integrator, solverIterations, seed, precision },
-    };
+    const payload = initPayload(pack, { mechanism }, {});
+    payload.determinism.fixedTimestep = fixedTimestep;
     let client: EngineClient | undefined;
     try {
       const engine = registry.create(this.requirement, { validateTraffic: false }).client;
@@ -110,9 +85,7 @@ export class TrialEngine {
       use(engine.call("init", payload, "ready"), () => engine.call("step", { ticks: 1 }, "state"));
       return null;
     } catch (thrown) {
-      if (!(thrown instanceof VornError)) throw thrown;
-      const code = thrown.code.replace(/^ENGINE_/, "").toLowerCase();
-      return { code, message: thrown.message };
+      return engineRefusal(thrown);
     } finally {
       dispose(client);
     }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
+import { designOperations, type ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { EngineSnapshot } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramCondition, ProgramDesign, ProgramState } from "./document.ts";
@@ -357,16 +357,7 @@ describe("program rules", () => {
     const [off, on] = lesson.states as [ProgramState, ProgramState];
     const [t] = lesson.transitions as [(typeof lesson.transitions)[0]];
     const all: ProgramEditorOptions = {
-      operations: [
-        "add_state",
-        "move_state",
-        "delete",
-        "add_transition",
-        "condition",
-        "actions",
-        "initial",
-        "rename",
-      ],
+      operations: [...designOperations.program],
       blocks: ["input", "not"],
       outputs: ["lamp"],
       variables: [],

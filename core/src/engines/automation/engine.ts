@@ -1,13 +1,13 @@
 import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import type { StepPayload } from "../../protocol/messages.ts";
-import { DesignEngine } from "../designEngine.ts";
+import { RunningDesignEngine } from "../designEngine.ts";
 import { type ProgramDesign, programLimits } from "./document.ts";
 import { ProgramMachine, type ProgramMoment } from "./machine.ts";
 import { requireRunLength } from "./refusals.ts";
 import { validateProgramDesign } from "./validate.ts";
 
 /** Runs a program with its test and the learner's live inputs. */
-export class AutomationEngine extends DesignEngine<ProgramDesign> {
+export class AutomationEngine extends RunningDesignEngine<ProgramDesign> {
   readonly descriptor = describeEngine({
     engineId: "vornalis.automation",
     dimensions: [2],
@@ -41,35 +41,33 @@ export class AutomationEngine extends DesignEngine<ProgramDesign> {
   protected override build(design: ProgramDesign) {
     validateProgramDesign(design);
     this.machine = new ProgramMachine(design, this.dt);
-    return { bodyCount: 0, ...this.state() };
+    return this.addState({ bodyCount: 0 });
   }
 
-  protected override advance(ticks: number, { inputs }: StepPayload): void {
-    requireRunLength(this.tick + ticks, this.dt, "program");
-    for (let i = 0; i < ticks; i++) {
-      this.tick++;
-      this.machine.step(i === 0 ? inputs : {});
-    }
+  protected override checkRunLength(ticks: number): void {
+    requireRunLength(ticks, this.dt, "program");
   }
 
-  protected override state() {
+  protected override goOn(live: StepPayload["inputs"]): void {
+    this.machine.step(live);
+  }
+
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const { machine } = this;
     const { now } = machine;
-    const members = {};
-    lazyMember(members, "values", () => machine.readings.read(now));
-    lazyMember(members, "design", () => machine.report(now));
-    return members;
+    lazyMember(reply, "values", () => machine.readings.read(now));
+    lazyMember(reply, "design", () => machine.report(now));
+    return reply;
   }
 
-  protected override save(): object {
-    return { doc: this.designHash(), machine: this.machine.now };
+  protected override saveRun(): object {
+    return { machine: this.machine.now };
   }
 
-  protected override restoreSaved(saved: Record<string, unknown>, tick: number): boolean {
+  protected override restoreRun(saved: Record<string, unknown>, tick: number): boolean {
     const moment = saved.machine as ProgramMoment | undefined;
-    if (saved.doc !== this.designHash() || moment?.tick !== tick) return false;
+    if (moment?.tick !== tick) return false;
     this.machine.now = moment;
-    this.tick = tick;
     return true;
   }
 }

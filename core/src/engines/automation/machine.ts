@@ -1,4 +1,5 @@
 import { EngineError } from "../../protocol/engine.ts";
+import { Readings, secondsOf } from "../readings.ts";
 import {
   type ProgramAction,
   type ProgramCondition,
@@ -6,7 +7,6 @@ import {
   type ProgramOperand,
   programLimits,
 } from "./document.ts";
-import { Readings, secondsOf } from "./readings.ts";
 import { outOfRangeError } from "./refusals.ts";
 import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
 
@@ -85,14 +85,22 @@ export class ProgramMachine {
   /** Where a signal's value stands. */
   private readonly slots: ReadonlyMap<string, number>;
   private readonly timeline: { tick: number; slot: number; value: number }[];
+  /** The inputs that sensors feed. */
+  private readonly fed: readonly string[];
   /** The signals as they were when the tick began. */
   private before: readonly number[];
   private operations = 0;
 
-  /** `sensed` holds the first readings of the inputs that sensors feed. */
-  constructor(design: ProgramDesign, dt: number, sensed: InputValues = {}) {
+  /** `fed` names the inputs that sensors feed, `sensed` has their first readings. */
+  constructor(
+    design: ProgramDesign,
+    dt: number,
+    fed: readonly string[] = [],
+    sensed: readonly number[] = [],
+  ) {
     this.design = design;
     this.dt = dt;
+    this.fed = fed;
     const signals = programSignals(design);
     this.signals = [...signals.values()];
     this.slots = new Map([...signals.keys()].map((id, slot) => [id, slot]));
@@ -113,8 +121,8 @@ export class ProgramMachine {
     this.watch();
   }
 
-  /** Goes one tick on; `live` holds what the learner sets, `sensed` what sensors read. */
-  step(live: InputValues = {}, sensed: InputValues = {}): void {
+  /** Goes one tick on; `live` holds what the learner sets, `sensed` what the sensors read. */
+  step(live: InputValues = {}, sensed: readonly number[] = []): void {
     const { design, signals } = this;
     this.before = this.now.signals;
     this.now = { ...this.now, fired: null, checked: [] };
@@ -216,8 +224,9 @@ export class ProgramMachine {
     }
   }
 
-  private sense(readings: InputValues): void {
-    for (const [id, value] of Object.entries(readings)) {
+  private sense(readings: readonly number[]): void {
+    for (let i = 0; i < readings.length; i++) {
+      const [id, value] = [this.fed[i]!, readings[i]!];
       const slot = this.slots.get(id) ?? -1;
       const signal = this.signals[slot];
       if (signal?.kind !== "input" || !signalTakes(signal, value)) {

@@ -1,4 +1,4 @@
-import type { ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignOperation, ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
@@ -106,7 +106,7 @@ class ProgramOffer {
     this.variables = new Set(task.variables ?? ids(lesson.variables));
   }
 
-  allows(operation: ProgramEditorOptions["operations"][number]): boolean {
+  allows(operation: DesignOperation<"program">): boolean {
     return this.operations.has(operation);
   }
 

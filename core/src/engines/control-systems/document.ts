@@ -99,21 +99,6 @@ export const controlLimits = {
   duration: 1200,
 } as const;
 
-/** What a lesson may let the learner do to its loop, in the order of the authors' list. */
-export const controlEditOperations = [
-  "controller",
-  "kp",
-  "ki",
-  "kd",
-  "tf",
-  "antiwindup",
-  "limits",
-  "rate",
-  "sample",
-  "setpoint",
-  "disturbance",
-] as const;
-
 /** The `control` definition of the design schema. */
 export const controlDefinitions: Members = {
   control: closed(

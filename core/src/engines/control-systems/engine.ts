@@ -1,11 +1,16 @@
-import { describeEngine, EngineError } from "../../protocol/engine.ts";
-import { DesignEngine, refuseDesign } from "../designEngine.ts";
+import { describeEngine } from "../../protocol/engine.ts";
+import {
+  RunningDesignEngine,
+  refuseDesign,
+  requireRunWithin,
+  requireTimestepUpTo,
+} from "../designEngine.ts";
 import { type ControlDesign, controlLimits } from "./document.ts";
 import { ControlLoop, type SavedLoop } from "./loop.ts";
 import { validateControlDesign } from "./validate.ts";
 
 /** Runs a sampled feedback loop through time. */
-export class ControlSystemsEngine extends DesignEngine<ControlDesign> {
+export class ControlSystemsEngine extends RunningDesignEngine<ControlDesign> {
   readonly descriptor = describeEngine({
     engineId: "vornalis.control-systems",
     dimensions: [],
@@ -39,13 +44,7 @@ export class ControlSystemsEngine extends DesignEngine<ControlDesign> {
   private loop!: ControlLoop;
 
   protected override checkTimestep(dt: number): void {
-    if (!(dt > 0 && dt <= 0.02)) {
-      throw new EngineError(
-        "invalid_argument",
-        "the time step is above 0 and at most 0.02 s",
-        "determinism/fixedTimestep",
-      );
-    }
+    requireTimestepUpTo(0.02, dt);
   }
 
   protected override build(design: ControlDesign) {
@@ -56,40 +55,29 @@ export class ControlSystemsEngine extends DesignEngine<ControlDesign> {
       refuseDesign("the sample time is a whole number of time steps", "sensor/sample");
     }
     this.loop = new ControlLoop(design, this.dt);
-    return { bodyCount: this.loop.bodies().length, ...this.state() };
+    return this.addState({ bodyCount: this.loop.bodies().length });
   }
 
-  protected override advance(ticks: number): void {
-    const { duration } = controlLimits;
-    if (this.tick + ticks > Math.floor(duration / this.dt + 1e-9)) {
-      throw new EngineError("limit_exceeded", `a control run lasts at most ${duration} s`);
-    }
-    try {
-      for (let i = 0; i < ticks; i++) this.loop.step();
-    } finally {
-      this.tick = this.loop.tick;
-    }
+  protected override checkRunLength(ticks: number): void {
+    requireRunWithin(controlLimits.duration, ticks, this.dt, "a control run lasts");
   }
 
-  protected override state() {
+  protected override goOn(): void {
+    this.loop.step();
+  }
+
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const bodies = this.loop.bodies();
-    return {
-      ...(bodies.length > 0 ? { bodies } : {}),
-      values: this.loop.values(),
-      design: this.loop.report(),
-    };
+    if (bodies.length > 0) Object.assign(reply, { bodies });
+    return Object.assign(reply, { values: this.loop.values(), design: this.loop.report() });
   }
 
-  protected override save(): object {
-    return { doc: this.designHash(), sim: this.loop.save() };
+  protected override saveRun(): object {
+    return { sim: this.loop.save() };
   }
 
-  protected override restoreSaved(saved: Record<string, unknown>, tick: number): boolean {
+  protected override restoreRun(saved: Record<string, unknown>, tick: number): boolean {
     const sim = saved.sim as SavedLoop | undefined;
-    if (saved.doc !== this.designHash() || sim?.tick !== tick || !this.loop.restore(sim)) {
-      return false;
-    }
-    this.tick = tick;
-    return true;
+    return sim?.tick === tick && this.loop.restore(sim);
   }
 }

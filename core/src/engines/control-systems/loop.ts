@@ -1,6 +1,6 @@
 import { EngineError } from "../../protocol/engine.ts";
-import { roundTo } from "../../protocol/math.ts";
 import type { BodyState, DesignValueMap } from "../../protocol/messages.ts";
+import { roundReading } from "../readings.ts";
 import type { ControlDesign } from "./document.ts";
 import { type PlantMotion, plantBodies, plantMotion } from "./plant.ts";
 import {
@@ -53,7 +53,6 @@ export interface SavedLoop extends LoopState {
 }
 
 const largestOutput = 1e9;
-const round = (value: number) => roundTo(value, 9);
 
 /** A sampled feedback loop that runs in fixed time steps. */
 export class ControlLoop {
@@ -88,10 +87,6 @@ export class ControlLoop {
     this.response = new ResponseMonitor(design, dt, initialFigures(design, y, u));
   }
 
-  get tick(): number {
-    return this.state.tick;
-  }
-
   /** Goes one tick forward; a loop whose output runs away is refused, with that tick counted. */
   step(): void {
     const { state } = this;
@@ -116,24 +111,24 @@ export class ControlLoop {
     const { figures } = this.response;
     const judged = this.response.judge(tick, r - y);
     return {
-      time: round(tick * this.dt),
-      y: round(y),
-      r: round(r),
-      error: round(r - y),
-      u: round(u),
-      max_y: round(figures.maxY),
-      min_y: round(figures.minY),
-      max_error: round(figures.maxErr),
-      steady_error: round(judged.steady_error),
-      max_u: round(figures.maxU),
-      min_u: round(figures.minU),
-      overshoot: round(judged.overshoot),
-      rise_time: round(judged.rise_time),
-      settling_time: round(judged.settling_time),
-      peak_time: round(judged.peak_time),
-      saturated_time: round(judged.saturated_time),
-      recovery_time: round(judged.recovery_time),
-      disturbance_peak: round(judged.disturbance_peak),
+      time: roundReading(tick * this.dt),
+      y: roundReading(y),
+      r: roundReading(r),
+      error: roundReading(r - y),
+      u: roundReading(u),
+      max_y: roundReading(figures.maxY),
+      min_y: roundReading(figures.minY),
+      max_error: roundReading(figures.maxErr),
+      steady_error: roundReading(judged.steady_error),
+      max_u: roundReading(figures.maxU),
+      min_u: roundReading(figures.minU),
+      overshoot: roundReading(judged.overshoot),
+      rise_time: roundReading(judged.rise_time),
+      settling_time: roundReading(judged.settling_time),
+      peak_time: roundReading(judged.peak_time),
+      saturated_time: roundReading(judged.saturated_time),
+      recovery_time: roundReading(judged.recovery_time),
+      disturbance_peak: roundReading(judged.disturbance_peak),
       stable: judged.stable,
       samples: figures.samples,
     };
@@ -143,12 +138,12 @@ export class ControlLoop {
     const { tick, y, r, u, ym, rSample } = this.state;
     return {
       kind: "control",
-      time: round(tick * this.dt),
-      y: round(y),
-      r: round(r),
-      u: round(u),
-      measured: round(ym),
-      error: round(rSample - ym),
+      time: roundReading(tick * this.dt),
+      y: roundReading(y),
+      r: roundReading(r),
+      u: roundReading(u),
+      measured: roundReading(ym),
+      error: roundReading(rSample - ym),
     };
   }
 

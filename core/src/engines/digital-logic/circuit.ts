@@ -5,9 +5,9 @@ import type {
   LogicPort,
   LogicWire,
 } from "../../packs/documents/logic.ts";
-import { EngineError } from "../../protocol/engine.ts";
-import { orderGates } from "./gateOrder.ts";
-import { type LogicPorts, logicPorts } from "./ports.ts";
+import { EngineError, isIdentifier } from "../../protocol/engine.ts";
+import { loopText, orderGates } from "./gateOrder.ts";
+import { type GateType, gateTypes, type LogicPorts, logicPorts } from "./ports.ts";
 
 /** The members of a logic document that matter to the engine, with its numbers filled in. */
 export type LogicInput = Pick<LogicDocument<number>, "components" | "wires" | "schedule">;
@@ -30,8 +30,6 @@ export interface LogicCircuit {
   schedule: { tick: number; input: number; value: number }[];
 }
 
-export type GateType = "and" | "or" | "not" | "xor";
-
 interface Part {
   component: LogicComponent<number>;
   ports: LogicPorts;
@@ -45,7 +43,6 @@ const maxChanges = 256;
 const longestTime = 3600; // seconds
 
 const componentTypes = ["input", "output", "and", "or", "not", "xor", "dff", "clock"];
-const identifier = /^[a-z][a-z0-9_]*$/;
 
 /** Checks a document and throws the engine's refusal of its first fault. */
 export function buildLogicCircuit(logic: LogicInput, dt: number): LogicCircuit {
@@ -98,7 +95,7 @@ export function buildLogicCircuit(logic: LogicInput, dt: number): LogicCircuit {
       }),
     ),
     outputs: of("output").map(({ component, ins: [a] }) => ({ id: component.id, a: a! })),
-    gates: inSignalOrder(of("and", "or", "not", "xor")),
+    gates: inSignalOrder(of(...gateTypes)),
     schedule: inOrderOfTime(schedule, inputs, dt),
   };
 }
@@ -204,8 +201,8 @@ function inSignalOrder(parts: Part[]): LogicCircuit["gates"] {
   const drivers = parts.map(part => part.ins.flatMap(net => gateOfNet.get(net) ?? []));
   const { order, loop } = orderGates(drivers);
   if (loop) {
-    const names = [...loop, loop[0]!].map(i => parts[i]!.component.id).join(" -> ");
-    const message = `combinational loop ${names}: a signal would depend on itself without a flip-flop in between`;
+    const names = loopText(loop.map(i => parts[i]!.component.id));
+    const message = `${names}: a signal would depend on itself without a flip-flop in between`;
     fail(message, "wires", "combinational_loop");
   }
   return order.map(i => {
@@ -239,10 +236,6 @@ function inOrderOfTime(
 }
 
 export const isBit = (value: unknown): value is 0 | 1 => value === 0 || value === 1;
-
-function isIdentifier(id: unknown): id is string {
-  return typeof id === "string" && identifier.test(id);
-}
 
 function isWithin(value: unknown, maximum: number): value is number {
   return typeof value === "number" && value >= 0 && value <= maximum;

@@ -4,10 +4,11 @@ import {
   EngineError,
   lazyMember,
   requireIntegrator,
+  requireIterations,
   requireTimestep,
 } from "../../protocol/engine.ts";
 import { roundTo } from "../../protocol/math.ts";
-import type { EngineState, InitPayload, StepPayload } from "../../protocol/messages.ts";
+import type { InitPayload, StepPayload } from "../../protocol/messages.ts";
 import {
   buildLogicCircuit,
   isBit,
@@ -88,14 +89,8 @@ export class DigitalLogicEngine extends Engine {
     const { integrator, fixedTimestep, solverIterations } = determinism;
     requireIntegrator(integrator, "discrete", "a logic engine needs integrator 'discrete'");
     this.dt = requireTimestep(fixedTimestep);
-    if (!Number.isInteger(solverIterations) || solverIterations < 1 || solverIterations > 100) {
-      throw new EngineError(
-        "invalid_argument",
-        "solverIterations (rounds of flip-flop updates per tick) must be within [1, 100]",
-        "determinism/solverIterations",
-      );
-    }
-    this.maxRounds = solverIterations;
+    const rounds = "rounds of flip-flop updates per tick";
+    this.maxRounds = requireIterations(solverIterations, 1, rounds);
 
     const { components } = logic as LogicInput;
     const circuit = buildLogicCircuit(logic as LogicInput, this.dt);
@@ -105,7 +100,7 @@ export class DigitalLogicEngine extends Engine {
     this.stored = Uint8Array.from(circuit.flipFlops, flipFlop => flipFlop.initial);
     this.evaluate();
     this.clockBefore = Uint8Array.from(circuit.flipFlops, ({ clk }) => this.nets[clk]!);
-    return { bodyCount: 0, componentCount: components.length, ...this.state() };
+    return this.addState({ bodyCount: 0, componentCount: components.length });
   }
 
   protected override advance(ticks: number, { inputs = {} }: StepPayload): void {
@@ -176,7 +171,7 @@ export class DigitalLogicEngine extends Engine {
     );
   }
 
-  protected override state(): Omit<EngineState, "tick" | "time"> {
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const { nets, updates, circuit } = this;
     let moment = this.latest;
     if (!moment || moment.updates !== updates || !sameBits(moment.nets, nets)) {
@@ -184,12 +179,11 @@ export class DigitalLogicEngine extends Engine {
       this.latest = moment;
     }
     const now = moment;
-    const state = {};
-    lazyMember(state, "logic", () => {
+    lazyMember(reply, "logic", () => {
       now.report ??= reportOf(circuit, now);
       return now.report;
     });
-    return state;
+    return reply;
   }
 
   protected override save(): object {

@@ -27,3 +27,14 @@ export function orderGates(
   }
   return { loop: walk.slice(walk.indexOf(gate)).reverse() };
 }
+
+/** How refusals name the gates of a loop, the first of them again at the end. */
+export function loopText(gates: readonly string[]): string {
+  return `combinational loop ${[...gates, gates[0]].join(" -> ")}`;
+}
+
+/** The gates that a refusal names; none when it isn't about a loop. */
+export function readLoop(message: string): string[] {
+  const [, names] = /combinational loop (\w+(?: -> \w+)+)/.exec(message) ?? [];
+  return names?.split(" -> ").slice(0, -1) ?? [];
+}

@@ -3,6 +3,10 @@ export interface LogicPorts {
   out: readonly string[];
 }
 
+/** The types whose output depends on nothing but their inputs now. */
+export const gateTypes = ["and", "or", "not", "xor"] as const;
+export type GateType = (typeof gateTypes)[number];
+
 const gateInputs = ["a", "b", "c", "d", "e", "f", "g", "h"];
 const none: LogicPorts = { in: [], out: [] };
 const portsByType = new Map<string, LogicPorts>([

@@ -1,5 +1,5 @@
 import type { CircuitComponent } from "../../packs/documents/circuit.ts";
-import { EngineError } from "../../protocol/engine.ts";
+import { EngineError, isFiniteNumber, isIdentifier } from "../../protocol/engine.ts";
 
 /** A circuit as the engine takes it: without parameter references, nodes by their ids alone. */
 export interface ResolvedCircuit {
@@ -26,9 +26,9 @@ export interface Branch {
 
 export const circuitLimits = { maxNodes: 64, maxComponents: 128 };
 
-const identifier = /^[a-z][a-z0-9_]*$/;
-const [leastResistance, mostResistance] = [1e-6, 1e12];
-const mostVoltage = 1e6;
+/** What components may have, in ohm and volt. */
+export const resistanceRange = [1e-6, 1e12] as const;
+export const voltageRange = [-1e6, 1e6] as const;
 
 /** Checks the circuit as it came and turns it into branches between numbered nodes. */
 export function readCircuit(circuit: Partial<ResolvedCircuit>): {
@@ -115,27 +115,27 @@ function readComponent(
   const branch: Branch = { id, type, u, v, voltage: 0, resistance: 0, conducting: true };
   if (component.type === "resistor") {
     const { resistance } = component;
-    if (!(isNumber(resistance) && resistance >= leastResistance && resistance <= mostResistance)) {
+    if (!isWithin(resistance, resistanceRange)) {
       throw new EngineError(
         "invalid_resistance",
-        `resistance must be a finite number in [${leastResistance}, ${mostResistance}] ohm`,
+        `resistance must be a finite number in [${resistanceRange.join(", ")}] ohm`,
         `${path}/resistance`,
       );
     }
     branch.resistance = resistance;
   } else if (component.type === "voltage-source") {
     const { voltage } = component;
-    if (!(isNumber(voltage) && Math.abs(voltage) <= mostVoltage)) {
+    if (!isWithin(voltage, voltageRange)) {
       throw new EngineError(
         "invalid_voltage",
-        `voltage must be a finite number within ±${mostVoltage} V`,
+        `voltage must be a finite number within ±${voltageRange[1]} V`,
         `${path}/voltage`,
       );
     }
     branch.voltage = voltage;
   } else if (component.type === "switch") {
     const { closed } = component;
-    if (!isNumber(closed)) {
+    if (!isFiniteNumber(closed)) {
       const message = "switch state must be a number (> 0.5 = closed)";
       throw new EngineError("invalid_circuit", message, `${path}/closed`);
     }
@@ -144,5 +144,6 @@ function readComponent(
   return branch;
 }
 
-const isIdentifier = (id: unknown): id is string => typeof id === "string" && identifier.test(id);
-const isNumber = (value: unknown): value is number => Number.isFinite(value);
+function isWithin(value: unknown, [lowest, highest]: readonly [number, number]): value is number {
+  return isFiniteNumber(value) && value >= lowest && value <= highest;
+}

@@ -2,11 +2,11 @@ import {
   describeEngine,
   Engine,
   EngineError,
-  requireIntegrator,
-  requirePrecision,
+  requireMethod,
   requireTimestep,
 } from "../../protocol/engine.ts";
-import type { EngineState, InitPayload } from "../../protocol/messages.ts";
+import type { InitPayload } from "../../protocol/messages.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import { type Branch, circuitLimits, readCircuit } from "./circuit.ts";
 import { findIdealLoops } from "./idealLoops.ts";
 import { type CircuitSolution, solveCircuit } from "./solve.ts";
@@ -28,12 +28,7 @@ export class DcCircuitEngine extends Engine {
     if (!determinism || !circuit) {
       throw new EngineError("invalid_argument", "init needs 'circuit' and 'determinism'");
     }
-    requirePrecision(determinism.precision);
-    requireIntegrator(
-      determinism.integrator,
-      "static",
-      "a DC steady-state engine needs integrator 'static'",
-    );
+    requireMethod(determinism, "static", "a DC steady-state engine needs integrator 'static'");
     this.dt = requireTimestep(determinism.fixedTimestep);
 
     const { branches, nodes, ground } = readCircuit(circuit);
@@ -47,8 +42,8 @@ export class DcCircuitEngine extends Engine {
     this.tick += ticks;
   }
 
-  protected override state(): Omit<EngineState, "tick" | "time"> {
-    return { circuit: this.solution! };
+  protected override addState<Reply extends object>(reply: Reply): Reply {
+    return Object.assign(reply, { circuit: this.solution });
   }
 
   protected override save(): object {
@@ -102,14 +97,11 @@ function refuseFloatingNodes(
   nodes: readonly string[],
   ground: number,
 ): void {
-  const reached = new Set([ground]);
-  // a set's iteration also visits what is added on the way
-  for (const node of reached) {
-    for (const { u, v, conducting } of branches) {
-      if (conducting && u === node) reached.add(v);
-      if (conducting && v === node) reached.add(u);
-    }
-  }
+  const conducting = branches.filter(branch => branch.conducting);
+  const reached = reachable(
+    [ground],
+    conducting.map(({ u, v }) => [u, v]),
+  );
   const floating = nodes.filter((_, i) => !reached.has(i));
   if (floating.length > 0) {
     throw new EngineError(

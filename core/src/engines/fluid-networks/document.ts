@@ -80,19 +80,6 @@ export const fluidLimits = {
   pumps: 4,
 } as const;
 
-/** What a lesson may let the learner do to its network, in the order of the authors' list. */
-export const fluidEditOperations = [
-  "pipe",
-  "delete",
-  "diameter",
-  "length",
-  "valve",
-  "elevation",
-  "pump",
-  "tank",
-  "fluid",
-] as const;
-
 /** The valve openings that a task offers unless it names its own. */
 export const valveOpenings = [0, 0.1, 0.25, 0.5, 1];
 

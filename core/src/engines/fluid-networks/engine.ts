@@ -33,9 +33,8 @@ export class FluidNetworksEngine extends StaticDesignEngine<FluidDesign> {
     }
   }
 
-  protected override build(design: FluidDesign) {
+  protected override solve(design: FluidDesign) {
     const { values, report } = solvePipeNetwork(design);
-    this.solved = { values, design: report };
-    return { bodyCount: 0, ...this.solved };
+    return { values, design: report };
   }
 }

@@ -1,4 +1,5 @@
 import { EngineError } from "../../protocol/engine.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import { ConductanceSolver } from "../conductances.ts";
 import type { FluidDesign, FluidPipe } from "./document.ts";
 
@@ -76,17 +77,12 @@ function laminarResistance(length: number, diameter: number, viscosity: number):
 
 /** Marks the nodes that open pipes join to a node whose head is held. */
 function connectedPlaces(conduits: readonly Conduit[], held: Uint8Array): Uint8Array {
-  const connected = Uint8Array.from(held);
   const open = conduits.filter(({ conductance }) => conductance > 0);
-  for (let grown = true; grown; ) {
-    grown = false;
-    for (const { a, b } of open) {
-      if (connected[a] === connected[b]) continue;
-      connected[a] = connected[b] = 1;
-      grown = true;
-    }
-  }
-  return connected;
+  const reached = reachable(
+    [...held.keys()].filter(node => held[node]),
+    open.map(({ a, b }) => [a, b]),
+  );
+  return held.map((_, node) => (reached.has(node) ? 1 : 0));
 }
 
 /** Refuses networks whose heads have no answer, or none that could be trusted. */
@@ -124,9 +120,7 @@ function solveHeads(
   for (const { a, b, conductance, pumpHead } of conduits) {
     if (conductance === 0 || !connected[a]) continue;
     const [i, j] = [positions.get(a), positions.get(b)];
-    if (i !== undefined && j !== undefined) solver.join(i, j, conductance);
-    else if (i !== undefined) solver.joinKnown(i, conductance);
-    else if (j !== undefined) solver.joinKnown(j, conductance);
+    solver.join(i, j, conductance);
     // a node gets what its held neighbour's head and the pump send it
     if (i !== undefined) {
       sources[i]! += conductance * ((j === undefined ? heads[b]! : 0) - pumpHead);

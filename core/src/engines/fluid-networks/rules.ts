@@ -1,4 +1,4 @@
-import type { FluidEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignOperation, FluidEditorOptions } from "../../packs/documents/designEditor.ts";
 import { VornError } from "../../protocol/error.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
@@ -113,7 +113,7 @@ function fluidEditProblems(
   ];
 }
 
-type Operations = ReadonlySet<FluidEditorOptions["operations"][number]>;
+type Operations = ReadonlySet<DesignOperation<"fluid">>;
 
 function nodeProblems(
   lesson: FluidNode[],

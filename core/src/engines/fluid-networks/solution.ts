@@ -1,6 +1,6 @@
 import { EngineError } from "../../protocol/engine.ts";
-import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
+import { roundReading } from "../readings.ts";
 import type { FluidDesign } from "./document.ts";
 import { solveHydraulics } from "./hydraulics.ts";
 import { largestBackflow, largestReynolds, lowestPressure } from "./modelIssues.ts";
@@ -32,8 +32,6 @@ export type FluidIssue =
 const closedResistance = 1e12; // kPa·s/mL, in place of an infinite one
 const millilitres = 1e6; // in a m³
 const reportedResistance = 1e9; // Pa·s/m³ in a kPa·s/mL
-
-const round = (value: number) => roundTo(value, 9);
 
 /** Finds the heads at which as much flows into every node of a design as out of it. */
 export function solvePipeNetwork(design: FluidDesign): {
@@ -67,8 +65,8 @@ export function solvePipeNetwork(design: FluidDesign): {
 
   nodes.forEach(({ id, z }, i) => {
     if (!connected[i]) return;
-    const pressure = round(((heads[i]! - z) * weight) / 1000);
-    values[`head:${id}`] = report.heads[id] = round(heads[i]!);
+    const pressure = roundReading(((heads[i]! - z) * weight) / 1000);
+    values[`head:${id}`] = report.heads[id] = roundReading(heads[i]!);
     values[`pressure:${id}`] = report.pressures[id] = pressure;
     if (pressure < lowestPressure) report.issues.push({ code: "vacuum", node: id, pressure });
   });
@@ -82,7 +80,7 @@ export function solvePipeNetwork(design: FluidDesign): {
   let maxReynolds = 0;
   let pumpPower = 0;
   const reynoldsOf = (flow: number, diameter: number) =>
-    round((density * speedOf(flow, diameter) * diameter) / (viscosity / 1000));
+    roundReading((density * speedOf(flow, diameter) * diameter) / (viscosity / 1000));
   const checkLaminar = (pipe: string, at: "pipe" | "valve", reynolds: number) => {
     maxReynolds = Math.max(maxReynolds, reynolds);
     if (reynolds > largestReynolds) {
@@ -103,17 +101,17 @@ export function solvePipeNetwork(design: FluidDesign): {
     gains[b]! += flow;
 
     const diameter = conduit.pipe.diameter / 1000;
-    values[`flow:${id}`] = report.flows[id] = round(flow * millilitres);
-    values[`velocity:${id}`] = round(speedOf(flow, diameter));
+    values[`flow:${id}`] = report.flows[id] = roundReading(flow * millilitres);
+    values[`velocity:${id}`] = roundReading(speedOf(flow, diameter));
     values[`reynolds:${id}`] = checkLaminar(id, "pipe", reynoldsOf(flow, diameter));
-    values[`resistance:${id}`] = round(resistance / reportedResistance);
+    values[`resistance:${id}`] = roundReading(resistance / reportedResistance);
     const lossOver = resistance + (flowing ? valveResistance : 0);
-    values[`friction_loss:${id}`] = round((Math.abs(flow) * lossOver) / 1000);
+    values[`friction_loss:${id}`] = roundReading((Math.abs(flow) * lossOver) / 1000);
     if (valve) {
       const isOpen = valve.opening > 0;
       const passage = ((valve.diameter ?? conduit.pipe.diameter) / 1000) * Math.sqrt(valve.opening);
       values[`valve_resistance:${id}`] = isOpen
-        ? round(valveResistance / reportedResistance)
+        ? roundReading(valveResistance / reportedResistance)
         : closedResistance;
       const reynolds = isOpen ? reynoldsOf(flow, passage) : 0;
       values[`valve_reynolds:${id}`] = checkLaminar(id, "valve", reynolds);
@@ -121,7 +119,7 @@ export function solvePipeNetwork(design: FluidDesign): {
     if (pump) {
       const power = pump.pressure * 1000 * flow;
       pumpPower += power;
-      values[`pump_power:${id}`] = round(power);
+      values[`pump_power:${id}`] = roundReading(power);
     }
   }
 
@@ -129,13 +127,13 @@ export function solvePipeNetwork(design: FluidDesign): {
   for (const { id, node } of tanks) {
     const flow = -gains[placeOf(node)]!;
     supply += flow;
-    values[`tank_flow:${id}`] = round(flow * millilitres);
+    values[`tank_flow:${id}`] = roundReading(flow * millilitres);
   }
   let outflow = 0;
   for (const { id, node } of outlets) {
     const gain = gains[placeOf(node)]!;
     outflow += gain;
-    const flow = round(gain * millilitres);
+    const flow = roundReading(gain * millilitres);
     values[`outflow:${id}`] = flow;
     if (flow < -largestBackflow) report.issues.push({ code: "backflow", outlet: id, flow });
   }
@@ -158,19 +156,19 @@ export function solvePipeNetwork(design: FluidDesign): {
   );
   const issueCount = (code: FluidIssue["code"]) =>
     report.issues.filter(issue => issue.code === code).length;
-  values.total_outflow = round(outflow * millilitres);
-  values.total_supply = round(supply * millilitres);
+  values.total_outflow = roundReading(outflow * millilitres);
+  values.total_supply = roundReading(supply * millilitres);
   values.max_reynolds = maxReynolds;
   values.turbulent_pipes = issueCount("turbulent");
   values.backflow_outlets = issueCount("backflow");
   values.vacuum_nodes = issueCount("vacuum");
   values.floating_nodes = issueCount("floating");
   values.model_issues = report.issues.length;
-  values.mass_balance_error = round(balanceError * millilitres);
+  values.mass_balance_error = roundReading(balanceError * millilitres);
   values.max_pressure = maxPressure;
   values.min_pressure = minPressure;
-  values.pipe_volume = round(volume * millilitres);
-  values.pump_power = round(pumpPower);
+  values.pipe_volume = roundReading(volume * millilitres);
+  values.pump_power = roundReading(pumpPower);
   return { values, report };
 }
 

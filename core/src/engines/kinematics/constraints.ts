@@ -20,32 +20,50 @@ export class Constraints {
 
   private readonly cos: Float64Array;
   private readonly sin: Float64Array;
+  /**
+   * For each joint its two points seen from their links' origins, and the way from a's point to b's:
+   * ax, ay, bx, by, dx, dy.
+   */
+  private readonly arms: Float64Array;
 
   constructor(private readonly mechanism: Mechanism) {
-    const { size, links } = mechanism;
+    const { size, links, joints } = mechanism;
     this.residuals = new Float64Array(size);
     this.jacobian = new Float64Array(size * size);
     this.cos = new Float64Array(links.length).fill(1);
     this.sin = new Float64Array(links.length);
+    this.arms = new Float64Array(6 * joints.length);
   }
 
   /** Computes the equations at the coordinates with the driven joint at `driverAngle`. */
   evaluate(q: Coordinates, driverAngle: number): void {
     const { joints, links, driver, size } = this.mechanism;
-    const { residuals, jacobian } = this;
+    const { residuals, jacobian, cos, sin, arms } = this;
     jacobian.fill(0);
-    this.turnLinks(q);
+    for (let i = 0; i < links.length; i++) {
+      const phi = at(q, links[i]!.slot, 2);
+      cos[i] = Math.cos(phi);
+      sin[i] = Math.sin(phi);
+    }
     let row = 0;
-    for (const { type, a, b, pa, pb, direction, rel } of joints) {
-      const [slotA, slotB] = [links[a]!.slot, links[b]!.slot];
-      const [ca, na, cb, nb] = [this.cos[a]!, this.sin[a]!, this.cos[b]!, this.sin[b]!];
-      // the joined points seen from their links' origins, and the way from a's point to b's
+    for (let i = 0; i < joints.length; i++) {
+      const { type, a, b, pa, pb, direction, rel } = joints[i]!;
+      const slotA = links[a]!.slot;
+      const slotB = links[b]!.slot;
+      const ca = cos[a]!;
+      const na = sin[a]!;
       const ax = ca * pa[0] - na * pa[1];
       const ay = na * pa[0] + ca * pa[1];
-      const bx = cb * pb[0] - nb * pb[1];
-      const by = nb * pb[0] + cb * pb[1];
+      const bx = cos[b]! * pb[0] - sin[b]! * pb[1];
+      const by = sin[b]! * pb[0] + cos[b]! * pb[1];
       const dx = at(q, slotB, 0) + bx - at(q, slotA, 0) - ax;
       const dy = at(q, slotB, 1) + by - at(q, slotA, 1) - ay;
+      arms[6 * i] = ax;
+      arms[6 * i + 1] = ay;
+      arms[6 * i + 2] = bx;
+      arms[6 * i + 3] = by;
+      arms[6 * i + 4] = dx;
+      arms[6 * i + 5] = dy;
       if (type === "prismatic") {
         // b's point may leave a's only along the axis, whose normal is (wx, wy)
         const wx = -ca * direction[1] - na * direction[0];
@@ -102,33 +120,36 @@ export class Constraints {
   }
 
   /**
-   * Writes the right-hand side for the accelerations: what the turning of the links alone
-   * contributes to the second derivative of each equation.
+   * Writes the right-hand side for the accelerations in the pose evaluated last: what the turning of
+   * the links alone contributes to the second derivative of each equation.
    */
-  accelerationTerms(q: Coordinates, qd: Coordinates, terms: Float64Array): void {
+  accelerationTerms(qd: Coordinates, terms: Float64Array): void {
     const { joints, links } = this.mechanism;
+    const { cos, sin, arms } = this;
     terms.fill(0);
-    this.turnLinks(q);
     let row = 0;
-    for (const { type, a, b, pa, pb, direction } of joints) {
-      const [slotA, slotB] = [links[a]!.slot, links[b]!.slot];
-      const [ca, na, cb, nb] = [this.cos[a]!, this.sin[a]!, this.cos[b]!, this.sin[b]!];
-      const ax = ca * pa[0] - na * pa[1];
-      const ay = na * pa[0] + ca * pa[1];
-      const bx = cb * pb[0] - nb * pb[1];
-      const by = nb * pb[0] + cb * pb[1];
-      const [omegaA, omegaB] = [at(qd, slotA, 2), at(qd, slotB, 2)];
-      const [squareA, squareB] = [omegaA * omegaA, omegaB * omegaB];
+    for (let i = 0; i < joints.length; i++) {
+      const { type, a, b, direction } = joints[i]!;
+      const ax = arms[6 * i]!;
+      const ay = arms[6 * i + 1]!;
+      const bx = arms[6 * i + 2]!;
+      const by = arms[6 * i + 3]!;
+      const slotA = links[a]!.slot;
+      const slotB = links[b]!.slot;
+      const omegaA = at(qd, slotA, 2);
+      const omegaB = at(qd, slotB, 2);
+      const squareA = omegaA * omegaA;
+      const squareB = omegaB * omegaB;
       if (type !== "prismatic") {
         terms[row] = ax * squareA - bx * squareB;
         terms[row + 1] = ay * squareA - by * squareB;
         row += type === "fixed" ? 3 : 2;
         continue;
       }
-      const wx = -ca * direction[1] - na * direction[0];
-      const wy = -na * direction[1] + ca * direction[0];
-      const dx = at(q, slotB, 0) + bx - at(q, slotA, 0) - ax;
-      const dy = at(q, slotB, 1) + by - at(q, slotA, 1) - ay;
+      const wx = -cos[a]! * direction[1] - sin[a]! * direction[0];
+      const wy = -sin[a]! * direction[1] + cos[a]! * direction[0];
+      const dx = arms[6 * i + 4]!;
+      const dy = arms[6 * i + 5]!;
       // the velocity of b's point against a's
       const ex = at(qd, slotB, 0) - by * omegaB - at(qd, slotA, 0) + ay * omegaA;
       const ey = at(qd, slotB, 1) + bx * omegaB - at(qd, slotA, 1) - ax * omegaA;
@@ -138,15 +159,6 @@ export class Constraints {
         (wx * bx + wy * by) * squareB -
         (wx * ax + wy * ay) * squareA;
       row += 2;
-    }
-  }
-
-  private turnLinks(q: Coordinates): void {
-    const { links } = this.mechanism;
-    for (let i = 0; i < links.length; i++) {
-      const phi = at(q, links[i]!.slot, 2);
-      this.cos[i] = Math.cos(phi);
-      this.sin[i] = Math.sin(phi);
     }
   }
 }

@@ -2,17 +2,16 @@ import { describe, expect, test } from "vitest";
 import type { MechanismJoint } from "../../packs/documents/mechanism.ts";
 import { EngineClient } from "../../protocol/client.ts";
 import type { Vector3 } from "../../protocol/math.ts";
-import type { BodyState, EngineSnapshot } from "../../protocol/messages.ts";
+import type { BodyState, EngineSnapshot, JointState } from "../../protocol/messages.ts";
 import { KinematicsEngine } from "./engine.ts";
 import type { ResolvedMechanism } from "./mechanism.ts";
-import type { JointReading } from "./readings.ts";
 import { refusedAngle } from "./refusals.ts";
 
 interface Reply {
   tick: number;
   time: number;
   bodies: BodyState[];
-  joints: Record<string, JointReading>;
+  joints: Record<string, JointState>;
 }
 
 const degrees = Math.PI / 180;

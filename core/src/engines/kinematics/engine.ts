@@ -2,14 +2,15 @@ import {
   describeEngine,
   Engine,
   EngineError,
-  requireIntegrator,
-  requirePrecision,
+  lazyMember,
+  requireIterations,
+  requireMethod,
   requireTimestep,
 } from "../../protocol/engine.ts";
-import type { BodyState, EngineState, InitPayload } from "../../protocol/messages.ts";
+import type { InitPayload } from "../../protocol/messages.ts";
 import { type Mechanism, mechanismLimits, readMechanism } from "./mechanism.ts";
 import { LinkageMotion, type MotionState } from "./motion.ts";
-import { type JointReading, readBodies, readJoints } from "./readings.ts";
+import { readBodies, readJoints } from "./readings.ts";
 
 /** Moves a planar linkage with a rotating driver; positions only, no forces. */
 export class KinematicsEngine extends Engine {
@@ -29,30 +30,19 @@ export class KinematicsEngine extends Engine {
     if (!determinism || !given) {
       throw new EngineError("invalid_argument", "init needs 'mechanism' and 'determinism'");
     }
-    requirePrecision(determinism.precision);
-    requireIntegrator(
-      determinism.integrator,
-      "kinematic",
-      "a kinematic engine needs integrator 'kinematic'",
-    );
+    requireMethod(determinism, "kinematic", "a kinematic engine needs integrator 'kinematic'");
     this.dt = requireTimestep(determinism.fixedTimestep);
-    const { solverIterations } = determinism;
-    if (!Number.isInteger(solverIterations) || solverIterations < 5 || solverIterations > 100) {
-      throw new EngineError(
-        "invalid_argument",
-        "solverIterations (Newton iterations per solve) must be within [5, 100]",
-        "determinism/solverIterations",
-      );
-    }
+    const newton = "Newton iterations per solve";
+    const iterations = requireIterations(determinism.solverIterations, 5, newton);
 
     const mechanism = readMechanism(given);
-    const motion = new LinkageMotion(mechanism, solverIterations);
+    const motion = new LinkageMotion(mechanism, iterations);
     const assembled = motion.assemble();
     motion.requireFullTurn(assembled);
     this.running = { mechanism, motion, state: motion.stateAt(assembled, 0) };
     const linkCount = mechanism.links.length;
     const counts = { bodyCount: linkCount - 1, linkCount, jointCount: mechanism.joints.length };
-    return Object.assign(counts, this.state());
+    return this.addState(counts);
   }
 
   protected override advance(ticks: number): void {
@@ -65,21 +55,11 @@ export class KinematicsEngine extends Engine {
     }
   }
 
-  protected override state(): Omit<EngineState, "tick" | "time"> {
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const { mechanism, state } = this.running!;
-    // most ticks of a fast run are never looked at
-    let bodies: BodyState[] | undefined;
-    let joints: Record<string, JointReading> | undefined;
-    return {
-      get bodies() {
-        bodies ??= readBodies(mechanism, state);
-        return bodies;
-      },
-      get joints() {
-        joints ??= readJoints(mechanism, state);
-        return joints;
-      },
-    };
+    lazyMember(reply, "bodies", () => readBodies(mechanism, state));
+    lazyMember(reply, "joints", () => readJoints(mechanism, state));
+    return reply;
   }
 
   protected override save(): object {

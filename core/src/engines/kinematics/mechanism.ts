@@ -4,8 +4,9 @@ import type {
   MechanismJoint,
   MechanismLink,
 } from "../../packs/documents/mechanism.ts";
-import { EngineError } from "../../protocol/engine.ts";
-import type { Quaternion, Vector3 } from "../../protocol/math.ts";
+import { EngineError, isFiniteNumber, isIdentifier } from "../../protocol/engine.ts";
+import { type Quaternion, radiansPerDegree, type Vector3 } from "../../protocol/math.ts";
+import { reachable } from "../../protocol/reachable.ts";
 
 /** A mechanism as the engine takes it: without parameter references. */
 export interface ResolvedMechanism {
@@ -74,10 +75,10 @@ export interface Mechanism {
 
 export const mechanismLimits = { maxLinks: 32, maxJoints: 64 };
 
-const farthest = 1000;
-const fastestDegPerSecond = 7200;
+/** Metres from the origin of the frame or link that a coordinate belongs to. */
+export const farthestCoordinate = 1000;
+export const fastestDegPerSecond = 7200;
 const largestStartDeg = 36000;
-const radians = Math.PI / 180;
 
 const refuse = (message: string, path = "", code = "invalid_mechanism"): never => {
   throw new EngineError(code, message, path);
@@ -143,9 +144,9 @@ function readLinks(given: readonly Partial<MechanismLink<number>>[]): Link[] {
     if (!guess) return { id, slot: -1, points };
     const [x, y] = readVector(guess.position ?? [0, 0, 0], `${path}/guess/position`);
     const { angleDeg = 0 } = guess;
-    if (!isNumber(angleDeg)) refuse("guess.angleDeg must be a number", `${path}/guess`);
+    if (!isFiniteNumber(angleDeg)) refuse("guess.angleDeg must be a number", `${path}/guess`);
     const placed = guess.position !== undefined;
-    return { id, slot: -1, points, guess: { x, y, phi: angleDeg * radians, placed } };
+    return { id, slot: -1, points, guess: { x, y, phi: angleDeg * radiansPerDegree, placed } };
   });
 }
 
@@ -177,7 +178,7 @@ function readJoints(given: readonly Partial<MechanismJoint>[], links: readonly L
     const [a, pa] = readEnd("a");
     const [b, pb] = readEnd("b");
     if (a === b) refuse("a joint must connect two different links", path);
-    if (!isNumber(angleDeg)) refuse("angleDeg must be a number", `${path}/angleDeg`);
+    if (!isFiniteNumber(angleDeg)) refuse("angleDeg must be a number", `${path}/angleDeg`);
     const axis = type === "fixed" ? undefined : readAxis(type, joint.axis, `${path}/axis`);
     return {
       id,
@@ -188,7 +189,7 @@ function readJoints(given: readonly Partial<MechanismJoint>[], links: readonly L
       pb,
       sign: type === "revolute" && axis![2] < 0 ? -1 : 1,
       direction: type === "prismatic" ? unit(axis!) : [1, 0],
-      rel: angleDeg * radians,
+      rel: angleDeg * radiansPerDegree,
     };
   });
 }
@@ -211,14 +212,10 @@ function readAxis(type: "revolute" | "prismatic", given: unknown, path: string):
 }
 
 function requireConnected(links: readonly Link[], joints: readonly Joint[], ground: number): void {
-  const reached = new Set([ground]);
-  // a set's iteration also visits what is added on the way
-  for (const link of reached) {
-    for (const { a, b } of joints) {
-      if (a === link) reached.add(b);
-      if (b === link) reached.add(a);
-    }
-  }
+  const reached = reachable(
+    [ground],
+    joints.map(({ a, b }) => [a, b]),
+  );
   const loose = links.filter((_, i) => !reached.has(i)).map(({ id }) => id);
   if (loose.length > 0) {
     refuse(`not connected to the ground by joints: ${loose.join(", ")}`, "links");
@@ -244,15 +241,15 @@ function readDriver(given: unknown, joints: readonly Joint[]): Driver | undefine
   if (joints[joint]!.type !== "revolute") {
     refuse("a rotation driver needs a revolute joint", `${path}/joint`);
   }
-  if (!isNumber(startDeg) || Math.abs(startDeg) > largestStartDeg) {
+  if (!isFiniteNumber(startDeg) || Math.abs(startDeg) > largestStartDeg) {
     return refuse("startDeg must be a finite angle", `${path}/startDeg`);
   }
   const speedPath = `${path}/speedDegPerSecond`;
-  if (!isNumber(speed)) return refuse("speedDegPerSecond must be a finite number", speedPath);
+  if (!isFiniteNumber(speed)) return refuse("speedDegPerSecond must be a finite number", speedPath);
   if (Math.abs(speed) > fastestDegPerSecond) {
     refuse(`speed must stay within ±${fastestDegPerSecond} deg/s`, speedPath, "limit_exceeded");
   }
-  return { id, joint, start: startDeg * radians, speed: speed * radians };
+  return { id, joint, start: startDeg * radiansPerDegree, speed: speed * radiansPerDegree };
 }
 
 /** Every joint and the driver take some freedom away; exactly none may be left. */
@@ -275,11 +272,11 @@ function requireDetermined(size: number, joints: readonly Joint[], driver?: Driv
 }
 
 function readVector(value: unknown, path: string): Vector3 {
-  if (!Array.isArray(value) || value.length !== 3 || !value.every(isNumber)) {
+  if (!Array.isArray(value) || value.length !== 3 || !value.every(isFiniteNumber)) {
     return refuse("expected three finite numbers", path);
   }
-  if (value.some(coordinate => Math.abs(coordinate) > farthest)) {
-    refuse(`coordinates must stay within ±${farthest} m`, path, "limit_exceeded");
+  if (value.some(coordinate => Math.abs(coordinate) > farthestCoordinate)) {
+    refuse(`coordinates must stay within ±${farthestCoordinate} m`, path, "limit_exceeded");
   }
   return value as Vector3;
 }
@@ -289,13 +286,10 @@ function unit([x, y]: Vector3): Point {
   return [x / length, y / length];
 }
 
-const isNumber = (value: unknown): value is number => Number.isFinite(value);
-const isIdentifier = (id: unknown): id is string =>
-  typeof id === "string" && /^[a-z][a-z0-9_]*$/.test(id);
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 const isUnitQuaternion = (value: unknown): value is Quaternion =>
   Array.isArray(value) &&
   value.length === 4 &&
-  value.every(isNumber) &&
+  value.every(isFiniteNumber) &&
   Math.abs(Math.hypot(...value) - 1) < 1e-6;

@@ -1,7 +1,6 @@
 import { EngineError } from "../../protocol/engine.ts";
-import { largestMagnitude } from "../linear.ts";
+import { LuFactors, largestMagnitude } from "../linear.ts";
 import { at, Constraints, type Coordinates } from "./constraints.ts";
-import { LuFactors } from "./luFactors.ts";
 import type { Joint, Mechanism } from "./mechanism.ts";
 import { cannotAssemble, deadCentre } from "./refusals.ts";
 
@@ -13,11 +12,8 @@ export interface MotionState {
   t: number;
 }
 
-/** What to throw when the links don't meet, and when nothing decides where they go. */
-interface Refusal {
-  apart(): EngineError;
-  stuck(): EngineError;
-}
+/** Why there is no pose: the links don't meet, or nothing decides where they go. */
+type Failure = "apart" | "stuck";
 
 const largestStep = (2 * Math.PI) / 180;
 /** Pivots below this share of the largest entry mean that the driver has lost its grip. */
@@ -79,11 +75,12 @@ export class LinkageMotion {
     let q = assembled;
     for (let k = 1; k <= 180; k++) {
       const angle = driver.start + k * step;
-      q = this.turn(q, angle - step, angle, {
-        apart: () => cannotAssemble.inFullTurn(angle),
-        stuck: () => deadCentre.atAngle(angle),
-      });
-      if (!this.isRegular(q, angle, foundRegularity)) throw deadCentre.atAngle(angle);
+      const next = this.turn(q, angle - step, angle);
+      if (next === "apart") throw cannotAssemble.inFullTurn(angle);
+      if (next === "stuck" || !this.isRegular(next, angle, foundRegularity)) {
+        throw deadCentre.atAngle(angle);
+      }
+      q = next;
     }
   }
 
@@ -101,11 +98,10 @@ export class LinkageMotion {
     for (let i = 1; i <= steps; i++) {
       const time = from + h * i;
       const angle = this.driverAngle(time);
-      const refusal = {
-        apart: () => cannotAssemble.atTime(time, angle),
-        stuck: () => deadCentre.atTime(time),
-      };
-      pose = this.turn(pose, before, angle, refusal, expected);
+      const next = this.turn(pose, before, angle, expected);
+      if (next === "apart") throw cannotAssemble.atTime(time, angle);
+      if (next === "stuck") throw deadCentre.atTime(time);
+      pose = next;
       expected = undefined;
       before = angle;
     }
@@ -120,7 +116,7 @@ export class LinkageMotion {
     rates.fill(0);
     if (driver) rates[size - 1] = driver.speed;
     const qd = this.factors.solve(rates, zeros(size));
-    this.constraints.accelerationTerms(q, qd, rates);
+    this.constraints.accelerationTerms(qd, rates);
     const qdd = this.factors.solve(rates, zeros(size));
     if (!qd.every(Number.isFinite) || !qdd.every(Number.isFinite)) {
       throw new EngineError("numerical_failure", "velocities or accelerations are not finite");
@@ -136,7 +132,13 @@ export class LinkageMotion {
   /** Leaves the factors of the pose behind. */
   private isRegular(q: Coordinates, driverAngle: number, threshold = regularity): boolean {
     this.constraints.evaluate(q, driverAngle);
-    return this.factors.factor(this.constraints.jacobian, threshold);
+    return this.factor(threshold);
+  }
+
+  /** Factors the equations of the pose evaluated last; false when they are as good as singular. */
+  private factor(relativeThreshold: number): boolean {
+    const { jacobian } = this.constraints;
+    return this.factors.factor(jacobian, relativeThreshold * largestMagnitude(jacobian)) < 0;
   }
 
   /**
@@ -148,41 +150,36 @@ export class LinkageMotion {
     q: Coordinates,
     from: number,
     to: number,
-    refusal: Refusal,
     expected = q,
     divisions = 12,
-  ): Coordinates {
+  ): Coordinates | Failure {
     const reached = this.solve(expected, to);
     const failed = typeof reached === "string";
     if (!failed && this.factors.sign === this.side) return reached;
-    if (divisions === 0) throw refusal[failed ? reached : "stuck"]();
+    if (divisions === 0) return failed ? reached : "stuck";
     const between = from + 0.4 * (to - from);
-    const part = this.turn(q, from, between, refusal, q, divisions - 1);
-    return this.turn(part, between, to, refusal, part, divisions - 1);
+    const part = this.turn(q, from, between, q, divisions - 1);
+    if (typeof part === "string") return part;
+    return this.turn(part, between, to, part, divisions - 1);
   }
 
   /**
    * Newton's method from a pose close by; a step that makes matters worse is halved. Leaves the
    * factors of the pose behind, or says why there is none.
    */
-  private solve(from: Coordinates, driverAngle: number): Coordinates | keyof Refusal {
-    const { constraints, factors, step, trial, tolerance } = this;
-    const { residuals, jacobian } = constraints;
-    const errorAt = (pose: Coordinates) => {
-      constraints.evaluate(pose, driverAngle);
-      return largestMagnitude(residuals);
-    };
-
+  private solve(from: Coordinates, driverAngle: number): Coordinates | Failure {
+    const { factors, step, trial, tolerance } = this;
+    const { residuals } = this.constraints;
     const q = from.slice();
-    let error = errorAt(q);
+    let error = this.errorAt(q, driverAngle);
     this.miss = error;
     for (let i = 0; i < this.maxIterations && error > tolerance; i++) {
-      if (!factors.factor(jacobian, solvable)) return "stuck";
+      if (!this.factor(solvable)) return "stuck";
       factors.solve(residuals, step);
       let tried = error;
       for (let tries = 0, share = 1; tries < 30; tries++, share /= 2) {
         for (let k = 0; k < q.length; k++) trial[k] = q[k]! - share * step[k]!;
-        tried = errorAt(trial);
+        tried = this.errorAt(trial, driverAngle);
         if (tried < error || tried <= tolerance) break;
       }
       if (!(tried < error || tried <= tolerance)) return "apart";
@@ -193,12 +190,18 @@ export class LinkageMotion {
     if (!(error <= tolerance)) return "apart";
 
     // one more step takes the pose to the last digits
-    if (factors.factor(jacobian, solvable) && error > 0) {
+    if (this.factor(solvable) && error > 0) {
       factors.solve(residuals, step);
       for (let k = 0; k < q.length; k++) trial[k] = q[k]! - step[k]!;
-      if (errorAt(trial) < error) copy(trial, q);
+      if (this.errorAt(trial, driverAngle) < error) copy(trial, q);
     }
     return q;
+  }
+
+  /** What the equations miss zero by in a pose. */
+  private errorAt(pose: Coordinates, driverAngle: number): number {
+    this.constraints.evaluate(pose, driverAngle);
+    return largestMagnitude(this.constraints.residuals);
   }
 }
 

@@ -4,49 +4,45 @@ import {
   rotateByQuaternion,
   type Vector3,
 } from "../../protocol/math.ts";
-import type { BodyState } from "../../protocol/messages.ts";
+import type { BodyState, JointState } from "../../protocol/messages.ts";
 import { at, type Coordinates } from "./constraints.ts";
 import type { Joint, Mechanism } from "./mechanism.ts";
 import type { MotionState } from "./motion.ts";
 
-/**
- * How far a joint is open, how fast and how that changes: radians for a pivot, metres for a slide.
- */
-export interface JointReading {
-  position: number;
-  velocity: number;
-  acceleration: number;
-}
-
 /** The links in the world, the ground included. */
 export function readBodies({ links, frame }: Mechanism, { q, qd }: MotionState): BodyState[] {
-  const inWorld = (v: Vector3) => rotateByQuaternion(frame.rotation, v);
+  const { position, rotation } = frame;
   return links.map(({ id, slot }) => {
     const half = at(q, slot, 2) / 2;
+    const place: Vector3 = [at(q, slot, 0), at(q, slot, 1), 0];
+    const velocity: Vector3 = [at(qd, slot, 0), at(qd, slot, 1), 0];
     return {
       id,
-      position: addVectors(frame.position, inWorld([at(q, slot, 0), at(q, slot, 1), 0])),
-      rotation: multiplyQuaternions(frame.rotation, [0, 0, Math.sin(half), Math.cos(half)]),
-      linearVelocity: inWorld([at(qd, slot, 0), at(qd, slot, 1), 0]),
-      angularVelocity: inWorld([0, 0, at(qd, slot, 2)]),
+      position: addVectors(position, rotateByQuaternion(rotation, place)),
+      rotation: multiplyQuaternions(rotation, [0, 0, Math.sin(half), Math.cos(half)]),
+      linearVelocity: rotateByQuaternion(rotation, velocity),
+      angularVelocity: rotateByQuaternion(rotation, [0, 0, at(qd, slot, 2)]),
     };
   });
 }
 
-export function readJoints(mechanism: Mechanism, state: MotionState): Record<string, JointReading> {
-  const readings: Record<string, JointReading> = {};
+export function readJoints(mechanism: Mechanism, state: MotionState): Record<string, JointState> {
+  const readings: Record<string, JointState> = {};
   for (const joint of mechanism.joints) readings[joint.id] = readJoint(mechanism, joint, state);
   return readings;
 }
 
-function readJoint({ links }: Mechanism, joint: Joint, { q, qd, qdd }: MotionState): JointReading {
+function readJoint({ links }: Mechanism, joint: Joint, { q, qd, qdd }: MotionState): JointState {
   const { type, sign } = joint;
   const slotA = links[joint.a]!.slot;
   const slotB = links[joint.b]!.slot;
   if (type === "fixed") return { position: 0, velocity: 0, acceleration: 0 };
   if (type === "revolute") {
-    const opening = (angles: Coordinates) => sign * (at(angles, slotB, 2) - at(angles, slotA, 2));
-    return { position: opening(q), velocity: opening(qd), acceleration: opening(qdd) };
+    return {
+      position: sign * (at(q, slotB, 2) - at(q, slotA, 2)),
+      velocity: sign * (at(qd, slotB, 2) - at(qd, slotA, 2)),
+      acceleration: sign * (at(qdd, slotB, 2) - at(qdd, slotA, 2)),
+    };
   }
 
   // the way from a's point to b's with its derivatives, then the same along the turning axis

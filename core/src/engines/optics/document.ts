@@ -129,17 +129,6 @@ const segment: Members = {
   length: ref("num"),
 };
 
-/** What a lesson may let the learner do on the bench, in the order of the authors' list. */
-export const opticsEditOperations = [
-  "move",
-  "rotate",
-  "material",
-  "focal",
-  "add_mirror",
-  "add_lens",
-  "delete",
-] as const;
-
 /** The `optics` definition of the design schema and those that only it uses. */
 export const opticsDefinitions: Members = {
   optics: closed(

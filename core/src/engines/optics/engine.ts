@@ -25,10 +25,9 @@ export class OpticsEngine extends StaticDesignEngine<OpticsDesign> {
   protected readonly noun = "bench";
   protected readonly integratorRefusal = "a ray trace is static: integrator 'static'";
 
-  protected override build(design: OpticsDesign) {
+  protected override solve(design: OpticsDesign) {
     validateOpticsDesign(design);
     const trace = traceBench(design);
-    this.solved = { values: opticsValues(design, trace), design: opticsReport(trace) };
-    return { bodyCount: 0, ...this.solved };
+    return { values: opticsValues(design, trace), design: opticsReport(trace) };
   }
 }

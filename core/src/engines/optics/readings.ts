@@ -1,5 +1,5 @@
-import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
+import { roundReading } from "../readings.ts";
 import type { OpticsDesign } from "./document.ts";
 import { degreesPerRadian, type Point } from "./geometry.ts";
 import type { BenchTrace, OpticsMark, TracedRay } from "./tracer.ts";
@@ -13,14 +13,15 @@ export interface OpticsReport {
   marks: Record<string, OpticsMark>;
 }
 
-const round = (value: number) => roundTo(value, 9);
-
 export function opticsReport({ rays, hits, marks }: BenchTrace): OpticsReport {
   return {
     kind: "optics",
     rays,
     hits: Object.fromEntries(
-      [...hits].map(([screen, list]) => [screen, list.map(({ position }) => round(position))]),
+      [...hits].map(([screen, list]) => [
+        screen,
+        list.map(({ position }) => roundReading(position)),
+      ]),
     ),
     marks: Object.fromEntries(marks),
   };
@@ -48,7 +49,8 @@ export function opticsValues(design: OpticsDesign, trace: BenchTrace): DesignVal
   const indices = new Map(materials.map(({ id, n }) => [id, n]));
   for (const { id, material } of media) {
     const ratio = (design.bench.n ?? 1) / indices.get(material)!;
-    if (ratio < 1) values[`critical_angle:${id}`] = round(Math.asin(ratio) * degreesPerRadian);
+    if (ratio < 1)
+      values[`critical_angle:${id}`] = roundReading(Math.asin(ratio) * degreesPerRadian);
   }
 
   for (const { id } of [...mirrors, ...lenses, ...media]) {
@@ -66,9 +68,9 @@ export function opticsValues(design: OpticsDesign, trace: BenchTrace): DesignVal
     if (!first) continue;
     const positions = list.map(({ position }) => position);
     const total = positions.reduce((sum, position) => sum + position, 0);
-    values[`spot_center:${id}`] = round(total / list.length);
-    values[`spot_width:${id}`] = round(Math.max(...positions) - Math.min(...positions));
-    values[`hit_angle:${id}`] = round(first.incidence);
+    values[`spot_center:${id}`] = roundReading(total / list.length);
+    values[`spot_width:${id}`] = roundReading(Math.max(...positions) - Math.min(...positions));
+    values[`hit_angle:${id}`] = roundReading(first.incidence);
   }
 
   for (const { id } of design.sources) {
@@ -78,17 +80,17 @@ export function opticsValues(design: OpticsDesign, trace: BenchTrace): DesignVal
     const lengths = steps.map(([[x0, y0], [x1, y1]]) => Math.hypot(x1 - x0, y1 - y0));
     const [endX, endY] = points.at(-1)!;
     const [beforeX, beforeY] = points.at(-2) ?? points[0]!;
-    values[`path_length:${id}`] = round(lengths.reduce((sum, length) => sum + length, 0));
+    values[`path_length:${id}`] = roundReading(lengths.reduce((sum, length) => sum + length, 0));
     values[`end_x:${id}`] = endX;
     values[`end_y:${id}`] = endY;
-    values[`exit_angle:${id}`] = round(
+    values[`exit_angle:${id}`] = roundReading(
       Math.atan2(endY - beforeY, endX - beforeX) * degreesPerRadian,
     );
     const focus = own.length >= 2 && focusOf(own);
     if (!focus) continue;
-    values[`focus_x:${id}`] = round(focus.x);
-    values[`focus_y:${id}`] = round(focus.y);
-    values[`focus_spread:${id}`] = round(focus.spread);
+    values[`focus_x:${id}`] = roundReading(focus.x);
+    values[`focus_y:${id}`] = roundReading(focus.y);
+    values[`focus_spread:${id}`] = roundReading(focus.spread);
   }
   return values;
 }

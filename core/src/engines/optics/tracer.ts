@@ -1,4 +1,4 @@
-import { roundTo } from "../../protocol/math.ts";
+import { roundReading } from "../readings.ts";
 import {
   type OpticsDesign,
   type OpticsLens,
@@ -222,8 +222,8 @@ class Tracer implements BenchTrace {
       y,
       nx,
       ny,
-      incidence: roundTo(incidence, 9),
-      outgoing: roundTo(outgoing, 9),
+      incidence: roundReading(incidence),
+      outgoing: roundReading(outgoing),
     });
   }
 }
@@ -311,7 +311,7 @@ function degreesBetween(a: Point, b: Point): number {
 }
 
 function rounded([x, y]: Point): Point {
-  return [roundTo(x, 9), roundTo(y, 9)];
+  return [roundReading(x), roundReading(y)];
 }
 
 function count(counts: Map<string, number>, id: string): void {

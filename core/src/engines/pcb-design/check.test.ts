@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { emptyBoard } from "../../testing/emptyBoard.ts";
 import { checkBoard } from "./check.ts";
 import type { PcbDesign, PcbTrace } from "./document.ts";
 import { boardPads, componentBounds } from "./placement.ts";
@@ -11,24 +12,7 @@ function board(
   changes: Partial<PcbDesign> = {},
 ): PcbDesign {
   const design: PcbDesign = {
-    schemaVersion: "0.1",
-    kind: "pcb",
-    board: { width: 50, height: 40 },
-    rules: {
-      layers: ["top", "bottom"],
-      minTraceWidth: 0.2,
-      minClearance: 0.25,
-      edgeClearance: 0.5,
-      minViaDrill: 0.3,
-      minAnnularRing: 0.1,
-    },
-    footprints: [
-      {
-        id: "dot",
-        pads: [{ id: "1", x: 0, y: 0, shape: "round", w: 1, h: 1 }],
-        body: { w: 1, h: 1, height: 1 },
-      },
-    ],
+    ...emptyBoard,
     components: Object.entries(pads).map(([id, [x, y]]) => ({
       id,
       footprint: "dot",
@@ -37,8 +21,6 @@ function board(
       rotation: 0,
     })),
     nets: Object.entries(nets).map(([id, refs]) => ({ id, pads: refs.map(ref => `${ref}.1`) })),
-    traces: [],
-    vias: [],
     ...changes,
   };
   validatePcbDesign(design);

@@ -1,5 +1,5 @@
-import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
+import { roundReading } from "../readings.ts";
 import { CopperConnections, type CopperPair, closePairs, smallestGap } from "./connections.ts";
 import {
   type Box,
@@ -185,10 +185,10 @@ class BoardInspection {
           net,
           from: from.ref,
           to: to.ref,
-          x1: round(from.x),
-          y1: round(from.y),
-          x2: round(to.x),
-          y2: round(to.y),
+          x1: roundReading(from.x),
+          y1: roundReading(from.y),
+          x2: roundReading(to.x),
+          y2: roundReading(to.y),
         });
       }
     }
@@ -209,7 +209,7 @@ class BoardInspection {
         layer: pair.a.layer,
         objects: this.refs(pair),
         nets: [...new Set(nets)].sort(),
-        value: round(pair.gap),
+        value: roundReading(pair.gap),
         limit: this.design.rules.minClearance,
       });
     }
@@ -221,16 +221,20 @@ class BoardInspection {
       const found = { objects: [ref], nets: this.connections.netsCountedFor(item) };
       const { margin, ...place } = this.nearestEdge(box);
       if (margin < -slack) {
-        this.report("outside_board", place, { ...found, value: round(-margin) });
+        this.report("outside_board", place, { ...found, value: roundReading(-margin) });
       } else if (margin < edgeClearance - slack) {
-        const measured = { value: round(margin), limit: edgeClearance };
+        const measured = { value: roundReading(margin), limit: edgeClearance };
         this.report("edge_clearance", place, { ...found, ...measured });
       }
     });
     for (const { id, box } of this.bodies()) {
       const { margin, ...place } = this.nearestEdge(box);
       if (margin < -slack) {
-        this.report("outside_board", place, { objects: [id], nets: [], value: round(-margin) });
+        this.report("outside_board", place, {
+          objects: [id],
+          nets: [],
+          value: roundReading(-margin),
+        });
       }
     }
   }
@@ -253,7 +257,7 @@ class BoardInspection {
       for (const b of bodies.slice(i + 1)) {
         const { gap, ...place } = boxGap(a.box, b.box);
         if (gap >= -slack) continue;
-        const found = { objects: [a.id, b.id], nets: [], value: round(-gap) };
+        const found = { objects: [a.id, b.id], nets: [], value: roundReading(-gap) };
         this.report("component_overlap", place, found);
       }
     });
@@ -298,12 +302,12 @@ class BoardInspection {
         return;
       }
       if (via.drill < minViaDrill - slack) {
-        const measured = { value: round(via.drill), limit: minViaDrill };
+        const measured = { value: roundReading(via.drill), limit: minViaDrill };
         this.report("via_invalid", via, { ...found, ...measured, detail: "drill_too_small" });
       }
       const ring = (via.diameter - via.drill) / 2;
       if (ring < minAnnularRing - slack) {
-        const measured = { value: round(ring), limit: minAnnularRing };
+        const measured = { value: roundReading(ring), limit: minAnnularRing };
         const detail = "annular_ring_too_small";
         this.report("via_invalid", via, { ...found, ...measured, detail });
       }
@@ -344,15 +348,15 @@ class BoardInspection {
       unrouted_nets: nets.length - complete,
       unconnected_pads: counts.get("unconnected_pad")!,
       airwires,
-      min_clearance: gap === Number.POSITIVE_INFINITY ? -1 : round(gap),
-      trace_length: round(traceLength),
+      min_clearance: gap === Number.POSITIVE_INFINITY ? -1 : roundReading(gap),
+      trace_length: roundReading(traceLength),
       trace_count: design.traces.length,
       via_count: design.vias.length,
       component_count: design.components.length,
     };
     for (const [code, count] of counts) values[`issues:${code}`] = count;
     for (const { id } of design.nets) values[`net_routed:${id}`] = routed.has(id) ? 1 : 0;
-    for (const [net, length] of lengthOfNet) values[`net_length:${net}`] = round(length);
+    for (const [net, length] of lengthOfNet) values[`net_length:${net}`] = roundReading(length);
     return values;
   }
 
@@ -366,7 +370,7 @@ class BoardInspection {
     found: Omit<DrcIssue, "code" | "severity" | "x" | "y">,
     severity: DrcIssue["severity"] = "error",
   ): void {
-    this.issues.push({ code, severity, x: round(x), y: round(y), ...found });
+    this.issues.push({ code, severity, x: roundReading(x), y: roundReading(y), ...found });
   }
 }
 
@@ -377,8 +381,4 @@ function polylineLength(points: readonly [number, number][]): number {
     length += Math.sqrt((x2 - x1) ** 2 + (y2 - y1) ** 2);
   }
   return length;
-}
-
-function round(value: number): number {
-  return roundTo(value, 9);
 }

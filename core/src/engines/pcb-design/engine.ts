@@ -25,10 +25,9 @@ export class PcbEngine extends StaticDesignEngine<PcbDesign> {
   protected readonly noun = "board";
   protected readonly integratorRefusal = "a board check is static: integrator 'static'";
 
-  protected build(design: PcbDesign): { bodyCount: number } {
+  protected override solve(design: PcbDesign) {
     validatePcbDesign(design);
     const { values, ...report } = checkBoard(design);
-    this.solved = { values, design: { kind: "pcb", ...report } satisfies PcbReport };
-    return { bodyCount: 0, ...this.solved };
+    return { values, design: { kind: "pcb", ...report } satisfies PcbReport };
   }
 }

@@ -1,12 +1,15 @@
 import { expect, test } from "vitest";
 import type { PcbEditorOptions } from "../../packs/documents/designEditor.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
+import { emptyBoard } from "../../testing/emptyBoard.ts";
 import type { PcbDesign, PcbTrace } from "./document.ts";
 import { PcbEngine, type PcbReport } from "./engine.ts";
 import { pcbRules } from "./rules.ts";
 
-const pad = { id: "1", x: 0, y: 0, shape: "round" as const, w: 1, h: 1 };
-const body = { w: 1, h: 1, height: 1 };
+const {
+  pads: [pad],
+  body,
+} = emptyBoard.footprints[0]!;
 const trace: PcbTrace = {
   id: "old",
   layer: "top",
@@ -20,18 +23,7 @@ const via = { id: "hole", x: 20, y: 20, drill: 0.4, diameter: 0.8 };
 const lamp = { id: "lamp", footprint: "dot", x: 5, y: 5, rotation: 0 as const, label: "D1" };
 const chip = { ...lamp, id: "chip", x: 10 };
 const board: PcbDesign = {
-  schemaVersion: "0.1",
-  kind: "pcb",
-  board: { width: 50, height: 40 },
-  rules: {
-    layers: ["top", "bottom"],
-    minTraceWidth: 0.2,
-    minClearance: 0.25,
-    edgeClearance: 0.5,
-    minViaDrill: 0.3,
-    minAnnularRing: 0.1,
-  },
-  footprints: [{ id: "dot", pads: [pad], body }],
+  ...emptyBoard,
   components: [lamp, chip],
   nets: [{ id: "lamp", pads: ["lamp.1", "chip.1"] }],
   traces: [trace],

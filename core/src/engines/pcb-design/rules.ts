@@ -1,4 +1,4 @@
-import type { PcbEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignOperation, PcbEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
@@ -61,7 +61,7 @@ function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOp
   ];
 }
 
-type Operations = ReadonlySet<PcbEditorOptions["operations"][number]>;
+type Operations = ReadonlySet<DesignOperation<"pcb">>;
 
 function componentProblems(
   lesson: PcbComponent[],

@@ -2,8 +2,7 @@ import {
   describeEngine,
   Engine,
   EngineError,
-  requireIntegrator,
-  requirePrecision,
+  requireMethod,
   requireTimestep,
 } from "../../protocol/engine.ts";
 import {
@@ -15,7 +14,7 @@ import {
   type Vector3,
   vectorLength,
 } from "../../protocol/math.ts";
-import type { BodyState, EngineState, InitPayload } from "../../protocol/messages.ts";
+import type { BodyState, InitPayload } from "../../protocol/messages.ts";
 import { checkScene, maxBodies, maxColliders, type ResolvedScene } from "./scene.ts";
 import { findSupport, isOver, type Support } from "./support.ts";
 
@@ -74,12 +73,7 @@ export class RigidBodyEngine extends Engine {
     if (!determinism || !scene) {
       throw new EngineError("invalid_argument", "init needs 'scene' and 'determinism'");
     }
-    requirePrecision(determinism.precision);
-    requireIntegrator(
-      determinism.integrator,
-      "semi-implicit-euler",
-      "only semi-implicit-euler is implemented",
-    );
+    requireMethod(determinism, "semi-implicit-euler", "only semi-implicit-euler is implemented");
     this.dt = requireTimestep(determinism.fixedTimestep);
 
     const checked = checkScene(scene);
@@ -134,13 +128,13 @@ export class RigidBodyEngine extends Engine {
     }
   }
 
-  protected override state(): Omit<EngineState, "tick" | "time"> {
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const bodies = this.bodies.map(body =>
       "resting" in body
         ? bodyState(body.id, body.position, body.rotation, body.velocity, body.resting)
         : body,
     );
-    return this.events.length > 0 ? { bodies, events: this.events } : { bodies };
+    return Object.assign(reply, { bodies }, this.events.length > 0 ? { events: this.events } : {});
   }
 
   protected override save(): object {

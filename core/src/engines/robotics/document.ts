@@ -87,7 +87,7 @@ export const robotLimits = {
   trail: 300,
 } as const;
 
-export const radiansPerDegree = Math.PI / 180;
+export { radiansPerDegree } from "../../protocol/math.ts";
 
 const id = ref("id");
 const num = ref("num");

@@ -2,13 +2,13 @@ import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import type { StepPayload } from "../../protocol/messages.ts";
 import { programLimits } from "../automation/document.ts";
 import { requireRunLength } from "../automation/refusals.ts";
-import { DesignEngine } from "../designEngine.ts";
+import { RunningDesignEngine } from "../designEngine.ts";
 import { type RobotDesign, robotLimits } from "./document.ts";
 import { type RobotMoment, RobotSimulation } from "./simulation.ts";
 import { validateRobotDesign } from "./validate.ts";
 
 /** Drives a robot by its program and reports it as one body. */
-export class RoboticsEngine extends DesignEngine<RobotDesign> {
+export class RoboticsEngine extends RunningDesignEngine<RobotDesign> {
   readonly descriptor = describeEngine({
     engineId: "vornalis.robotics",
     dimensions: [2],
@@ -39,36 +39,35 @@ export class RoboticsEngine extends DesignEngine<RobotDesign> {
   protected override build(design: RobotDesign) {
     validateRobotDesign(design);
     this.simulation = new RobotSimulation(design, this.dt);
-    return { bodyCount: 1, ...this.state() };
+    return this.addState({ bodyCount: 1 });
   }
 
-  protected override advance(ticks: number, { inputs }: StepPayload): void {
-    requireRunLength(this.tick + ticks, this.dt, "robot");
-    for (let i = 0; i < ticks; i++) {
-      this.tick++;
-      this.simulation.step(i === 0 ? inputs : {});
-    }
+  protected override checkRunLength(ticks: number): void {
+    requireRunLength(ticks, this.dt, "robot");
   }
 
-  protected override state() {
+  protected override goOn(live: StepPayload["inputs"]): void {
+    this.simulation.step(live);
+  }
+
+  protected override addState<Reply extends object>(reply: Reply): Reply {
     const { simulation } = this;
     const { now } = simulation;
-    const members = { bodies: [simulation.body(now)] };
-    lazyMember(members, "values", () => simulation.readings.read(now));
-    lazyMember(members, "design", () => simulation.report(now));
-    return members;
+    Object.assign(reply, { bodies: [simulation.body(now)] });
+    lazyMember(reply, "values", () => simulation.readings.read(now));
+    lazyMember(reply, "design", () => simulation.report(now));
+    return reply;
   }
 
-  protected override save(): object {
-    return { doc: this.designHash(), sim: this.simulation.now };
+  protected override saveRun(): object {
+    return { sim: this.simulation.now };
   }
 
-  protected override restoreSaved(saved: Record<string, unknown>, tick: number): boolean {
+  protected override restoreRun(saved: Record<string, unknown>, tick: number): boolean {
     const moment = saved.sim as RobotMoment | undefined;
-    if (saved.doc !== this.designHash() || moment?.tick !== tick) return false;
+    if (moment?.tick !== tick) return false;
     // JSON has no infinity, which stands for a field without obstacles
     this.simulation.resume({ ...moment, clearance: moment.clearance ?? Number.POSITIVE_INFINITY });
-    this.tick = tick;
     return true;
   }
 }

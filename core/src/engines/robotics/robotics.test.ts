@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { RobotEditorOptions } from "../../packs/documents/designEditor.ts";
+import { designOperations, type RobotEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { BodyState, EngineSnapshot, EngineState } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramDesign } from "../automation/document.ts";
@@ -448,16 +448,7 @@ describe("robot rules", () => {
     const bigWheels = { radius: 0.1, track: 0.1 };
     const program = drive(50, 50);
     const all: RobotEditorOptions = {
-      operations: [
-        "chassis",
-        "wheels",
-        "motors",
-        "battery",
-        "sensors",
-        "wiring",
-        "program",
-        "start",
-      ],
+      operations: [...designOperations.robot],
       wheels: [bigWheels, parts.wheels],
       sensors: [eye, floor],
       program: { operations: ["actions"], outputs: ["l"] },

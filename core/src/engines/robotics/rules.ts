@@ -7,18 +7,6 @@ import { motorSides, type RobotDesign } from "./document.ts";
 import { partNotOffered, sensorNotOffered } from "./refusals.ts";
 import { validateRobotDesign } from "./validate.ts";
 
-/** What a lesson may let the learner do to its robot, in the order of the Studio's list. */
-export const robotEditOperations = [
-  "chassis",
-  "wheels",
-  "motors",
-  "battery",
-  "sensors",
-  "wiring",
-  "program",
-  "start",
-] as const satisfies RobotEditorOptions["operations"];
-
 const fieldUnits = unitTable({
   x: "m",
   y: "m",

@@ -6,7 +6,7 @@ import {
   type ProgramMoment,
   type ProgramReport,
 } from "../automation/machine.ts";
-import { Readings, secondsOf } from "../automation/readings.ts";
+import { Readings, roundReading, secondsOf } from "../readings.ts";
 import {
   type MotorSide,
   motorSides,
@@ -71,8 +71,10 @@ export class RobotSimulation {
   /** The values of any moment of the run. */
   readonly readings: Readings<RobotMoment>;
   private readonly machine: ProgramMachine;
-  /** The inputs that sensors feed, with the sensor's place in the document. */
-  private readonly feeds: { input: string; place: number }[];
+  /** The place in the document of each sensor that feeds an input of the program. */
+  private readonly feeding: number[];
+  /** What drives the motors: an output, and what its value means in percent. */
+  private readonly drives: { motor: MotorSide; output: string; percent: number }[];
   private readonly radius: number;
   /** The wheel speed at full command, in rad/s. */
   private readonly topWheelSpeed: number;
@@ -85,17 +87,21 @@ export class RobotSimulation {
   ) {
     const { chassis, motors, battery, start, sensors } = design.robot;
     const { timeConstant, maxRpm } = motors;
-    this.feeds = (design.links.sensors ?? []).map(({ sensor, input }) => ({
-      input,
-      place: sensors.findIndex(({ id }) => id === sensor),
-    }));
+    const { program, links } = design;
+    const feeds = links.sensors ?? [];
+    this.feeding = feeds.map(({ sensor }) => sensors.findIndex(({ id }) => id === sensor));
+    this.drives = (links.motors ?? []).map(({ motor, output }) => {
+      const isBool = program.outputs.some(({ id, type }) => id === output && type === "bool");
+      return { motor, output, percent: isBool ? 100 : 1 };
+    });
     this.radius = robotRadius(chassis);
     this.topWheelSpeed = (((maxRpm * 2 * Math.PI) / 60) * battery.voltage) / battery.ratedVoltage;
     this.response = timeConstant > 0 ? Math.min(1, dt / timeConstant) : 1;
 
     const pose = { x: start.x, y: start.y, heading: start.heading * radiansPerDegree };
     const readings = this.read(pose);
-    this.machine = new ProgramMachine(design.program, dt, this.sensed(readings));
+    const fed = feeds.map(({ input }) => input);
+    this.machine = new ProgramMachine(program, dt, fed, this.sensed(readings));
     this.readings = this.ownReadings();
     this.moment = {
       tick: 0,
@@ -192,17 +198,15 @@ export class RobotSimulation {
     return robot.sensors.map(sensor => sensorReading(sensor, pose, field));
   }
 
-  /** The readings by the input that they feed. */
-  private sensed(readings: readonly number[]): InputValues {
-    return Object.fromEntries(this.feeds.map(({ input, place }) => [input, readings[place]!]));
+  /** Those of the readings that feed an input. */
+  private sensed(readings: readonly number[]): number[] {
+    return this.feeding.map(place => readings[place]!);
   }
 
   private command(): Record<MotorSide, number> {
-    const { links, program } = this.design;
     const commands = { left: 0, right: 0 };
-    for (const { motor, output } of links.motors ?? []) {
-      const isBool = program.outputs.some(({ id, type }) => id === output && type === "bool");
-      commands[motor] = this.machine.value({ output }) * (isBool ? 100 : 1);
+    for (const { motor, output, percent } of this.drives) {
+      commands[motor] = this.machine.value({ output }) * percent;
     }
     return commands;
   }
@@ -229,17 +233,19 @@ export class RobotSimulation {
     const seconds = (tick: number | undefined) => secondsOf(tick!, this.dt);
     const readings = new Readings<RobotMoment>()
       .include(this.machine.readings, now => now.program)
-      .add("x", now => round(now.x))
-      .add("y", now => round(now.y))
+      .add("x", now => roundReading(now.x))
+      .add("y", now => roundReading(now.y))
       .add("heading", now => degrees(now.heading))
-      .add("distance", now => round(now.distance))
-      .add("speed", now => round(now.speed))
-      .add("turn_rate", now => round(now.turnRate / radiansPerDegree))
-      .add("max_speed", now => round(now.maxSpeed))
+      .add("distance", now => roundReading(now.distance))
+      .add("speed", now => roundReading(now.speed))
+      .add("turn_rate", now => roundReading(now.turnRate / radiansPerDegree))
+      .add("max_speed", now => roundReading(now.maxSpeed))
       .add("crashed", now => (now.crashTick < 0 ? 0 : 1))
       .add("crash_time", now => seconds(now.crashTick))
       .add("goal_time", now => seconds(now.goalTick))
-      .add("min_clearance", now => (Number.isFinite(now.clearance) ? round(now.clearance) : 99));
+      .add("min_clearance", now =>
+        Number.isFinite(now.clearance) ? roundReading(now.clearance) : 99,
+      );
     for (const side of motorSides) readings.add(`motor:${side}`, now => now.commands[side]);
     robot.sensors.forEach(({ id, type }, i) => {
       readings.add(`sensor:${id}`, now => now.readings[i]!);
@@ -260,9 +266,9 @@ export class RobotSimulation {
     const { robot, field } = this.design;
     return {
       kind: "robot",
-      pose: { x: round(now.x), y: round(now.y), heading: degrees(now.heading) },
-      speed: round(now.speed),
-      turnRate: round(now.turnRate / radiansPerDegree),
+      pose: { x: roundReading(now.x), y: roundReading(now.y), heading: degrees(now.heading) },
+      speed: roundReading(now.speed),
+      turnRate: roundReading(now.turnRate / radiansPerDegree),
       crashed: now.crashTick >= 0,
       sensors: Object.fromEntries(robot.sensors.map(({ id }, i) => [id, now.readings[i]!])),
       motors: now.commands,
@@ -299,14 +305,10 @@ export function robotBodyState(
 /** An angle in degrees within (−180, 180]; the rounding must not lead out of it. */
 function degrees(radians: number): number {
   const angle = radians / radiansPerDegree;
-  const folded = round(angle - 360 * Math.floor((angle + 180) / 360));
+  const folded = roundReading(angle - 360 * Math.floor((angle + 180) / 360));
   return folded === -180 ? 180 : folded;
 }
 
 function trailPoint({ x, y }: { x: number; y: number }): [number, number] {
   return [roundTo(x, 4), roundTo(y, 4)];
-}
-
-function round(value: number): number {
-  return roundTo(value, 9);
 }

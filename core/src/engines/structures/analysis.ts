@@ -1,7 +1,7 @@
 import { EngineError } from "../../protocol/engine.ts";
-import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import { largestMagnitude, solveLinear } from "../linear.ts";
+import { roundReading } from "../readings.ts";
 import type { StructureDesign, StructureMaterial, SupportType } from "./document.ts";
 import { instabilityError } from "./instability.ts";
 
@@ -84,7 +84,7 @@ export function analyzeTruss(design: StructureDesign): {
   const values: DesignValueMap = { node_count: nodes.length, member_count: bars.length };
   const set = (key: string, value: number) => {
     if (!Number.isFinite(value)) throw notFinite();
-    values[key] = roundTo(value, 9);
+    values[key] = roundReading(value);
     return values[key];
   };
   const report: StructureReport = {
@@ -276,7 +276,7 @@ function checkBar({ id, material, length, area }: Bar, force: number) {
   const issues: StructureIssue[] = [];
   let utilization = size / material.yield;
   if (utilization > slack) {
-    issues.push({ code: "yield", member: id, value: roundTo(size, 9), limit: material.yield });
+    issues.push({ code: "yield", member: id, value: roundReading(size), limit: material.yield });
   }
   let bucklingFactor = largestFactor;
   const push = -force;
@@ -286,7 +286,7 @@ function checkBar({ id, material, length, area }: Bar, force: number) {
     bucklingFactor = eulerLoad / push;
     utilization = Math.max(utilization, push / eulerLoad);
     if (push > eulerLoad * slack) {
-      const [value, limit] = [roundTo(push, 9), roundTo(eulerLoad, 9)];
+      const [value, limit] = [roundReading(push), roundReading(eulerLoad)];
       issues.push({ code: "buckling", member: id, value, limit });
     }
   }

@@ -28,10 +28,9 @@ export class StructuresEngine extends StaticDesignEngine<StructureDesign> {
   protected readonly noun = "structure";
   protected readonly integratorRefusal = "a truss analysis is static: integrator 'static'";
 
-  protected override build(design: StructureDesign) {
+  protected override solve(design: StructureDesign) {
     validateStructureDesign(design);
     const { values, report } = analyzeTruss(design);
-    this.solved = { values, design: report };
-    return { bodyCount: 0, ...this.solved };
+    return { values, design: report };
   }
 }

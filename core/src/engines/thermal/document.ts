@@ -109,21 +109,6 @@ export const thermalLimits = {
   duration: 3600,
 } as const;
 
-/** What a lesson may let the learner do to its network, in the order of the authors' list. */
-export const thermalEditOperations = [
-  "material",
-  "mass",
-  "move",
-  "link",
-  "delete",
-  "layers",
-  "thickness",
-  "area",
-  "film",
-  "power",
-  "sensor",
-] as const;
-
 /** The `thermal` definition of the design schema and those that only it uses. */
 export const thermalDefinitions: Members = {
   thermal: closed(

@@ -1,5 +1,5 @@
-import { describeEngine, EngineError } from "../../protocol/engine.ts";
-import { DesignEngine } from "../designEngine.ts";
+import { describeEngine, lazyMember } from "../../protocol/engine.ts";
+import { RunningDesignEngine, requireRunWithin, requireTimestepUpTo } from "../designEngine.ts";
 import { type ThermalDesign, thermalLimits } from "./document.ts";
 import { ThermalNetwork, type ThermalState } from "./network.ts";
 import { ThermalReadings } from "./readings.ts";
@@ -7,7 +7,7 @@ import { restoreThermalState, saveThermalState } from "./savedState.ts";
 import { validateThermalDesign } from "./validate.ts";
 
 /** Runs a thermal network through time. */
-export class ThermalEngine extends DesignEngine<ThermalDesign> {
+export class ThermalEngine extends RunningDesignEngine<ThermalDesign> {
   readonly descriptor = describeEngine({
     engineId: "vornalis.thermal",
     dimensions: [],
@@ -42,13 +42,7 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
   private now!: ThermalState;
 
   protected override checkTimestep(dt: number): void {
-    if (!(dt > 0 && dt <= 10)) {
-      throw new EngineError(
-        "invalid_argument",
-        "the time step is above 0 and at most 10 s",
-        "determinism/fixedTimestep",
-      );
-    }
+    requireTimestepUpTo(10, dt);
   }
 
   protected override build(design: ThermalDesign) {
@@ -57,35 +51,33 @@ export class ThermalEngine extends DesignEngine<ThermalDesign> {
     this.network = new ThermalNetwork(design, this.dt);
     this.readings = new ThermalReadings(design, this.network);
     this.now = this.network.start;
-    return { bodyCount: 0, ...this.state() };
+    return this.addState({ bodyCount: 0 });
   }
 
-  protected override advance(ticks: number): void {
-    const { duration } = thermalLimits;
-    if (this.tick + ticks > Math.floor(duration / this.dt + 1e-9)) {
-      throw new EngineError("limit_exceeded", `a thermal run lasts at most ${duration} s`);
-    }
-    for (let i = 0; i < ticks; i++) {
-      this.now = this.network.next(this.now);
-      this.tick = this.now.tick;
-      this.network.requireModelled(this.now);
-    }
+  protected override checkRunLength(ticks: number): void {
+    requireRunWithin(thermalLimits.duration, ticks, this.dt, "a thermal run lasts");
   }
 
-  protected override state() {
-    return this.readings.read(this.now);
+  protected override goOn(): void {
+    this.now = this.network.next(this.now);
+    this.network.requireModelled(this.now);
   }
 
-  protected override save(): object {
-    return { doc: this.designHash(), sim: saveThermalState(this.loaded, this.now) };
+  protected override addState<Reply extends object>(reply: Reply): Reply {
+    const { readings, now } = this;
+    lazyMember(reply, "values", () => readings.values(now));
+    lazyMember(reply, "design", () => readings.report(now));
+    return reply;
   }
 
-  protected override restoreSaved(saved: Record<string, unknown>, tick: number): boolean {
-    if (saved.doc !== this.designHash()) return false;
+  protected override saveRun(): object {
+    return { sim: saveThermalState(this.loaded, this.now) };
+  }
+
+  protected override restoreRun(saved: Record<string, unknown>, tick: number): boolean {
     const state = restoreThermalState(this.loaded, saved.sim);
     if (state?.tick !== tick) return false;
     this.now = state;
-    this.tick = tick;
     return true;
   }
 }

@@ -1,5 +1,5 @@
-import { roundTo } from "../../protocol/math.ts";
 import { ConductanceSolver } from "../conductances.ts";
+import { roundReading } from "../readings.ts";
 import type { ThermalDesign, ThermalHeater, ThermalLink } from "./document.ts";
 import { overheatingError } from "./overheating.ts";
 import { thermalSteadyBodies } from "./steadyBodies.ts";
@@ -42,7 +42,6 @@ interface Equations {
   solver: ConductanceSolver;
 }
 
-const round = (value: number) => roundTo(value, 9);
 const modelledTemperatures = { lowest: -273.15, highest: 2000 }; // degC
 
 /**
@@ -157,7 +156,7 @@ export class ThermalNetwork {
       const after = temperatures[this.measured[i]!]!;
       if ((before - threshold) * (after - threshold) > 0 || after === before) continue;
       const time = from + (dt * (threshold - before)) / (after - before);
-      reached = new Map(reached).set(id, round(time));
+      reached = new Map(reached).set(id, roundReading(time));
     }
 
     const highest = state.highest.slice();
@@ -204,13 +203,10 @@ export class ThermalNetwork {
     const solver = new ConductanceSolver(places.length);
     const positions = new Map(places.map((place, position) => [place, position]));
     for (const { a, b, conductance } of this.paths) {
-      const [i, j] = [positions.get(a), positions.get(b)];
-      if (i !== undefined && j !== undefined) solver.join(i, j, conductance);
-      else if (i !== undefined) solver.joinKnown(i, conductance);
-      else if (j !== undefined) solver.joinKnown(j, conductance);
+      solver.join(positions.get(a), positions.get(b), conductance);
     }
     places.forEach((place, position) => {
-      solver.joinKnown(position, held(place));
+      solver.join(position, undefined, held(place));
     });
     solver.factorize();
     return { places, solver };

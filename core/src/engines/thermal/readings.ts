@@ -1,5 +1,5 @@
-import { roundTo } from "../../protocol/math.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
+import { Readings, roundReading } from "../readings.ts";
 import type { ThermalDesign, ThermalHeater } from "./document.ts";
 import {
   heatFlow,
@@ -36,44 +36,44 @@ interface Moment {
   gains: number[];
 }
 
-type Reading = (now: Moment) => number;
-
-const round = (value: number) => roundTo(value, 9);
-
-/** Reads a network's states. A run reads one in every tick, so all keys are made beforehand. */
+/** Reads a network's states. */
 export class ThermalReadings {
   private readonly design: ThermalDesign;
   private readonly network: ThermalNetwork;
-  private readonly readings: [key: string, read: Reading][];
+  private readonly readings: Readings<Moment>;
 
   constructor(design: ThermalDesign, network: ThermalNetwork) {
     this.design = design;
     this.network = network;
-    this.readings = [...readingsOf(design, network)];
+    this.readings = networkReadings(design, network);
   }
 
-  read(state: ThermalState): { values: DesignValueMap; design: ThermalReport } {
-    const now = this.momentOf(state);
-    const values: DesignValueMap = {};
-    for (const [key, read] of this.readings) values[key] = round(read(now));
-    return { values, design: this.report(now) };
+  values(state: ThermalState): DesignValueMap {
+    return this.readings.read(this.momentOf(state));
   }
 
-  private report({ state, time, flows, powers }: Moment): ThermalReport {
+  report(state: ThermalState): ThermalReport {
     const { bodies, links, heaters = [], sensors = [] } = this.design;
+    const { time, flows, powers } = this.momentOf(state);
     const { temperatures, reached, scale } = state;
     const report: ThermalReport = {
       kind: "thermal",
-      time: round(time),
+      time: roundReading(time),
       temperatures: {},
       flows: {},
       heaters: {},
       reached: {},
       scale: [scale[0], scale[1]],
     };
-    for (const [i, { id }] of bodies.entries()) report.temperatures[id] = round(temperatures[i]!);
-    for (const [i, { id }] of links.entries()) report.flows[id] = round(flows[i]!);
-    for (const [i, { id }] of heaters.entries()) report.heaters[id] = powers[i]!;
+    bodies.forEach(({ id }, i) => {
+      report.temperatures[id] = roundReading(temperatures[i]!);
+    });
+    links.forEach(({ id }, i) => {
+      report.flows[id] = roundReading(flows[i]!);
+    });
+    heaters.forEach(({ id }, i) => {
+      report.heaters[id] = powers[i]!;
+    });
     for (const { id, threshold } of sensors) {
       if (threshold !== undefined) report.reached[id] = reached.get(id) ?? -1;
     }
@@ -96,52 +96,61 @@ export class ThermalReadings {
   }
 }
 
-/** The values of a design in the order in which they are reported. */
-function* readingsOf(design: ThermalDesign, network: ThermalNetwork): Generator<[string, Reading]> {
+/** What there is to read of a network, in the order of its values. */
+function networkReadings(design: ThermalDesign, network: ThermalNetwork): Readings<Moment> {
   const { bodies, heaters = [], sensors = [] } = design;
   const { capacities, paths, measured, timeConstants, steady } = network;
   const free = [...bodies.keys()].filter(place => network.isFree(place));
+  const readings = new Readings<Moment>();
+  const add = (key: string, read: (now: Moment) => number) =>
+    readings.add(key, now => roundReading(read(now)));
+  const constant = (key: string, value: number | undefined) => {
+    if (value === undefined) return;
+    const reported = roundReading(value);
+    readings.add(key, () => reported);
+  };
 
-  yield ["time", now => now.time];
-  for (const [i, { id }] of bodies.entries()) {
-    yield [`temperature:${id}`, now => now.state.temperatures[i]!];
-    yield [`max_temperature:${id}`, now => now.state.highest[i]!];
-    yield [`min_temperature:${id}`, now => now.state.lowest[i]!];
-    if (!network.isFree(i)) continue;
-    yield [`capacity:${id}`, () => capacities[i]!];
-    const timeConstant = timeConstants.get(id);
-    if (timeConstant !== undefined) yield [`time_constant:${id}`, () => timeConstant];
-    const settled = steady.get(id);
-    if (settled !== undefined) yield [`steady_temperature:${id}`, () => settled];
-  }
-  for (const [i, { id }] of heaters.entries()) {
-    yield [`power:${id}`, now => now.powers[i]!];
-    yield [`energy:${id}`, now => now.state.heaterEnergy[i]!];
-  }
-  for (const [i, { id, conductance }] of paths.entries()) {
-    yield [`heat_flow:${id}`, now => now.flows[i]!];
-    yield [`heat:${id}`, now => now.state.linkHeat[i]!];
-    yield [`resistance:${id}`, () => 1 / conductance];
-    yield [`conductance:${id}`, () => conductance];
-  }
-  for (const place of free) yield [`net_heat:${bodies[place]!.id}`, now => now.gains[place]!];
-  for (const [i, { id, threshold }] of sensors.entries()) {
-    yield [`reading:${id}`, now => now.state.temperatures[measured[i]!]!];
-    if (threshold !== undefined) yield [`reached:${id}`, now => now.state.reached.get(id) ?? -1];
-  }
+  add("time", now => now.time);
+  bodies.forEach(({ id }, i) => {
+    add(`temperature:${id}`, now => now.state.temperatures[i]!);
+    add(`max_temperature:${id}`, now => now.state.highest[i]!);
+    add(`min_temperature:${id}`, now => now.state.lowest[i]!);
+    if (!network.isFree(i)) return;
+    constant(`capacity:${id}`, capacities[i]);
+    constant(`time_constant:${id}`, timeConstants.get(id));
+    constant(`steady_temperature:${id}`, steady.get(id));
+  });
+  heaters.forEach(({ id }, i) => {
+    add(`power:${id}`, now => now.powers[i]!);
+    add(`energy:${id}`, now => now.state.heaterEnergy[i]!);
+  });
+  paths.forEach(({ id, conductance }, i) => {
+    add(`heat_flow:${id}`, now => now.flows[i]!);
+    add(`heat:${id}`, now => now.state.linkHeat[i]!);
+    constant(`resistance:${id}`, 1 / conductance);
+    constant(`conductance:${id}`, conductance);
+  });
+  for (const place of free) add(`net_heat:${bodies[place]!.id}`, now => now.gains[place]!);
+  sensors.forEach(({ id, threshold }, i) => {
+    add(`reading:${id}`, now => now.state.temperatures[measured[i]!]!);
+    if (threshold !== undefined) add(`reached:${id}`, now => now.state.reached.get(id) ?? -1);
+  });
 
-  const mass = sum(free, place => bodies[place]!.mass!);
-  const heated: Reading = now => sum(now.state.heaterEnergy, energy => energy);
-  const stored: Reading = now =>
+  const heated = (now: Moment) => sum(now.state.heaterEnergy, energy => energy);
+  const stored = (now: Moment) =>
     sum(free, i => capacities[i]! * (now.state.temperatures[i]! - bodies[i]!.initial));
-  yield ["total_mass", () => mass];
-  yield ["max_temperature", now => Math.max(...now.state.highest)];
-  yield ["min_temperature", now => Math.min(...now.state.lowest)];
-  yield ["heat_loss", now => sum(paths, ({ outward }, i) => outward * now.flows[i]!)];
-  yield ["energy_heaters", heated];
-  yield ["energy_stored", stored];
-  yield ["energy_out", now => now.state.energyOut];
-  yield ["energy_error", now => heated(now) - stored(now) - now.state.energyOut];
+  constant(
+    "total_mass",
+    sum(free, place => bodies[place]!.mass!),
+  );
+  add("max_temperature", now => Math.max(...now.state.highest));
+  add("min_temperature", now => Math.min(...now.state.lowest));
+  add("heat_loss", now => sum(paths, ({ outward }, i) => outward * now.flows[i]!));
+  add("energy_heaters", heated);
+  add("energy_stored", stored);
+  add("energy_out", now => now.state.energyOut);
+  add("energy_error", now => heated(now) - stored(now) - now.state.energyOut);
+  return readings;
 }
 
 function powerAt({ power, from = 0, until = Number.POSITIVE_INFINITY }: ThermalHeater, t: number) {

@@ -1,4 +1,4 @@
-import type { ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignOperation, ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
 import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
@@ -12,8 +12,6 @@ import {
 } from "./document.ts";
 import { thermalSteadyBodies } from "./steadyBodies.ts";
 import { validateThermalDesign } from "./validate.ts";
-
-type ThermalOperation = ThermalEditorOptions["operations"][number];
 
 const fieldUnits = unitTable({
   temperature: "degC",
@@ -115,7 +113,7 @@ function thermalEditProblems(
   ];
 }
 
-type Operations = ReadonlySet<ThermalOperation>;
+type Operations = ReadonlySet<DesignOperation<"thermal">>;
 
 /** Compares the elements of a list to which no task lets the learner add and remove any. */
 function keptElements<T extends { id: string }>(
@@ -176,7 +174,7 @@ function linkProblems(
     const subject = `link '${link.id}'`;
     const kept = editedLinks.get(link.id);
     const locked = task.lockedLinks?.includes(link.id) ?? false;
-    const may = (operation: ThermalOperation) => allowed.has(operation) && !locked;
+    const may = (operation: DesignOperation<"thermal">) => allowed.has(operation) && !locked;
     if (!kept) {
       if (!may("delete")) problems.push(`${subject} cannot be removed`);
       continue;

@@ -1,3 +1,4 @@
+import { reachable } from "../../protocol/reachable.ts";
 import { ambient, type ThermalDesign } from "./document.ts";
 
 /**
@@ -7,13 +8,9 @@ import { ambient, type ThermalDesign } from "./document.ts";
 export function thermalSteadyBodies(design: ThermalDesign): Set<string> {
   const fixed = design.bodies.filter(body => body.fixed).map(({ id }) => id);
   if (design.ambient) fixed.push(ambient);
-  const reached = new Set(fixed);
-  // a set's iteration also visits what is added on the way
-  for (const place of reached) {
-    for (const { a, b } of design.links) {
-      if (a === place) reached.add(b);
-      if (b === place) reached.add(a);
-    }
-  }
+  const reached = reachable(
+    fixed,
+    design.links.map(({ a, b }) => [a, b]),
+  );
   return new Set(design.bodies.filter(({ id, fixed }) => !fixed && reached.has(id)).map(b => b.id));
 }

@@ -1,5 +1,6 @@
+import { entryOf } from "../../protocol/entries.ts";
 import type { ParameterValues } from "../../run/resolve.ts";
-import { type Bindable, isParamRef, type ParamRef } from "../documents/common.ts";
+import { type Bindable, isParamRef, type ParamRef, throughBinding } from "../documents/common.ts";
 import type { ExperimentParameter } from "../documents/experiment.ts";
 
 /** The experiment's parameters by id. */
@@ -8,13 +9,7 @@ export type DeclaredParameters = ReadonlyMap<string, ExperimentParameter>;
 /** What a field reads for these parameter values; NaN when its parameter has none. */
 export function bindingValue(field: Bindable, values: ParameterValues): number {
   if (typeof field === "number") return field;
-  const value = Object.hasOwn(values, field.$param) ? values[field.$param] : undefined;
-  return throughBinding(field, value ?? Number.NaN);
-}
-
-/** What a binding makes of its parameter's value. */
-export function throughBinding(binding: ParamRef, value: number): number {
-  return value * (binding.scale ?? 1) + (binding.offset ?? 0);
+  return throughBinding(field, entryOf(values, field.$param) ?? Number.NaN);
 }
 
 /** The lowest and highest value that a field can take; null when its parameter is not declared. */
@@ -37,7 +32,7 @@ export function valuesOfCase(
   return Object.fromEntries(
     Array.from(parameters.values(), ({ id, default: initial }) => [
       id,
-      (Object.hasOwn(set, id) ? set[id] : undefined) ?? initial,
+      entryOf(set, id) ?? initial,
     ]),
   );
 }

@@ -1,12 +1,9 @@
+import { resistanceRange, voltageRange } from "../../engines/electrical-dc/circuit.ts";
 import type { CircuitComponent } from "../documents/circuit.ts";
 import type { Bindable } from "../documents/common.ts";
 import { paramRange, valuesOfCase } from "./bindings.ts";
 import { findCircuitFaults } from "./circuitFaults.ts";
 import { idsOf, interval, type PackReview } from "./review.ts";
-
-/** What the engine accepts, in volts and ohms. */
-export const voltageRange = [-1e6, 1e6] as const;
-export const resistanceRange = [1e-6, 1e12] as const;
 
 export function checkCircuitDocument(review: PackReview): void {
   const { circuit, experiment } = review.pack;

@@ -1,6 +1,7 @@
 import { findIdealLoops, type IdealLoop } from "../../engines/electrical-dc/idealLoops.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import type { ParameterValues } from "../../run/resolve.ts";
-import type { CircuitComponent, CircuitDocument } from "../documents/circuit.ts";
+import { type CircuitDocument, circuitEnds } from "../documents/circuit.ts";
 import { bindingValue } from "./bindings.ts";
 
 /** Why a circuit has no solution, or none that its components alone determine. */
@@ -21,7 +22,7 @@ export function findCircuitFaults(
 ): CircuitFault[] {
   const nodeIndex = new Map(circuit.nodes.map(({ id }, i) => [id, i]));
   const branches = circuit.components.map(component => {
-    const [u, v] = endNodes(component);
+    const [u, v] = circuitEnds(component);
     return {
       id: component.id,
       type: component.type,
@@ -38,14 +39,11 @@ export function findCircuitFaults(
     return { kind: loop.kind, detail: `loop through ${members.join(", ")}`, members };
   });
 
-  const neighbours: number[][] = circuit.nodes.map(() => []);
-  for (const { u, v, conducting } of branches) {
-    if (!conducting) continue;
-    neighbours[u]!.push(v);
-    neighbours[v]!.push(u);
-  }
-  const grounded = new Set([nodeIndex.get(circuit.ground)!]);
-  for (const node of grounded) for (const next of neighbours[node]!) grounded.add(next);
+  const conducting = branches.filter(branch => branch.conducting);
+  const grounded = reachable(
+    [nodeIndex.get(circuit.ground)],
+    conducting.map(({ u, v }) => [u, v]),
+  );
   const used = new Set(branches.flatMap(({ u, v }) => [u, v]));
   const floating = circuit.nodes
     .filter((_, i) => used.has(i) && !grounded.has(i))
@@ -55,8 +53,4 @@ export function findCircuitFaults(
     faults.push({ kind: "floating_node", detail, members: floating });
   }
   return faults;
-}
-
-function endNodes({ ports }: CircuitComponent): [string, string] {
-  return "p" in ports ? [ports.p, ports.n] : [ports.a, ports.b];
 }

@@ -1,4 +1,5 @@
 import { createEngineRegistry } from "../../engines/index.ts";
+import { entryOf } from "../../protocol/entries.ts";
 import { messageOf } from "../../protocol/error.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import type { EngineRegistry } from "../../protocol/registry.ts";
@@ -161,6 +162,5 @@ function checkChallenge(
 }
 
 function describeMiss({ key, op, value }: DesignGoal, values: DesignValueMap): string {
-  const got = Object.hasOwn(values, key) ? values[key] : "no value";
-  return `${key} ${op} ${value} (engine: ${got})`;
+  return `${key} ${op} ${value} (engine: ${entryOf(values, key) ?? "no value"})`;
 }

@@ -10,6 +10,7 @@ import type { DesignDocument } from "../documents/design.ts";
 import type {
   ControlEditorOptions,
   ControlSetting,
+  DesignOperation,
   FluidEditorOptions,
   OpticsEditorOptions,
   PcbEditorOptions,
@@ -219,7 +220,7 @@ const optionChecks: Readonly<Record<DesignKind, OptionCheck["check"]>> = {
 
 /** What a control editor's operations set; any one range will do for an operation. */
 const rangedOperations: readonly [
-  operation: ControlEditorOptions["operations"][number],
+  operation: DesignOperation<"control">,
   what: string,
   ...settings: ControlSetting[],
 ][] = [

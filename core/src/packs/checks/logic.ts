@@ -1,17 +1,16 @@
 import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
-import { orderGates } from "../../engines/digital-logic/gateOrder.ts";
-import { logicPorts } from "../../engines/digital-logic/ports.ts";
-import type { Bindable } from "../documents/common.ts";
+import { loopText, orderGates } from "../../engines/digital-logic/gateOrder.ts";
+import { gateTypes, logicPorts } from "../../engines/digital-logic/ports.ts";
+import { type Bindable, throughBinding } from "../documents/common.ts";
 import type {
   LogicComponent,
   LogicComponentType,
   LogicDocument,
   LogicPort,
 } from "../documents/logic.ts";
-import { throughBinding } from "./bindings.ts";
 import type { PackReview } from "./review.ts";
 
-const gateTypes: readonly string[] = ["and", "or", "not", "xor"];
+const isGate = (type: LogicComponentType) => gateTypes.some(gate => gate === type);
 
 /** The engine feature that a component type needs. */
 const featureOf = (type: LogicComponentType) => (type === "dff" ? "d-flip-flop" : type);
@@ -85,7 +84,7 @@ function checkSettings(review: PackReview, component: LogicComponent, where: str
   const { type, inputs, initial, periodSeconds, kind } = component;
   const refuse = (message: string, place = where) =>
     review.report("LOGIC_COMPONENT", message, place);
-  if (inputs !== undefined && (type === "not" || !gateTypes.includes(type))) {
+  if (inputs !== undefined && (type === "not" || !isGate(type))) {
     refuse("only and, or and xor gates have a number of inputs", `${where}/inputs`);
   }
   if (initial !== undefined && type !== "input" && type !== "dff") {
@@ -163,7 +162,7 @@ function checkWires(
 const portName = ({ component, port }: LogicPort) => `${component}.${port}`;
 
 function checkLoops(review: PackReview, { components, wires }: LogicDocument): void {
-  const gates = components.filter(({ type }) => gateTypes.includes(type)).map(({ id }) => id);
+  const gates = components.filter(({ type }) => isGate(type)).map(({ id }) => id);
   const index = new Map(gates.map((id, i) => [id, i]));
   const fed: number[][] = gates.map(() => []);
   for (const { from, to } of wires) {
@@ -173,7 +172,6 @@ function checkLoops(review: PackReview, { components, wires }: LogicDocument): v
   // ordered against the signal, so that the loop starts with its first gate of the document
   const loop = orderGates(fed).loop?.reverse();
   if (!loop) return;
-  const names = [...loop, loop[0]!].map(gate => gates[gate]).join(" -> ");
-  const message = `combinational loop ${names}: feedback needs a flip-flop`;
+  const message = `${loopText(loop.map(gate => gates[gate]!))}: feedback needs a flip-flop`;
   review.report("LOGIC_LOOP", message, "logic#/wires");
 }

@@ -1,9 +1,10 @@
+import { farthestCoordinate, fastestDegPerSecond } from "../../engines/kinematics/mechanism.ts";
+import { reachable } from "../../protocol/reachable.ts";
 import type { MechanismDocument, MechanismJoint } from "../documents/mechanism.ts";
 import { idsOf, isUnit, type PackReview } from "./review.ts";
 
-/** What the engine accepts, in metres and degrees per second. */
-const coordinateRange = [-1000, 1000] as const;
-const speedRange = [-7200, 7200] as const;
+const coordinateRange = [-farthestCoordinate, farthestCoordinate] as const;
+const speedRange = [-fastestDegPerSecond, fastestDegPerSecond] as const;
 const anyNumber = [-Infinity, Infinity] as const;
 const maxPoints = 16;
 
@@ -135,14 +136,10 @@ function checkMotion(
     review.report("MECHANISM_MOBILITY", message, "mechanism#/joints");
   }
 
-  const reached = new Set([ground]);
-  // a set's iteration also visits what is added on the way
-  for (const link of reached) {
-    for (const { a, b } of joints) {
-      if (a.link === link) reached.add(b.link);
-      if (b.link === link) reached.add(a.link);
-    }
-  }
+  const reached = reachable(
+    [ground],
+    joints.map(({ a, b }) => [a.link, b.link]),
+  );
   const loose = [...idsOf(links)].filter(id => !reached.has(id));
   if (loose.length > 0) {
     const message = `not connected to the ground by joints: ${loose.join(", ")}`;

@@ -60,6 +60,11 @@ export interface TwoPorts {
   b: string;
 }
 
+/** The nodes at a component's first and second port. */
+export function circuitEnds({ ports }: CircuitComponent<unknown>): [string, string] {
+  return "p" in ports ? [ports.p, ports.n] : [ports.a, ports.b];
+}
+
 const { id, localeKey, paramRef, numRef } = shared;
 
 const component = (type: string, ports: string, value: object = {}) =>

@@ -19,6 +19,11 @@ export function isParamRef(value: unknown): value is ParamRef {
   return typeof value === "object" && value !== null && Object.hasOwn(value, "$param");
 }
 
+/** What a reference makes of its parameter's value. */
+export function throughBinding({ scale = 1, offset = 0 }: ParamRef, value: number): number {
+  return value * scale + offset;
+}
+
 // What follows builds schemas. Documents are closed throughout: a misspelt optional member is
 // refused instead of being silently ignored.
 
@@ -88,7 +93,7 @@ export const text = (maxLength: number, pattern?: string): JsonSchema => ({
   ...(pattern === undefined ? {} : { pattern }),
 });
 
-export const namePattern = "^[a-z][a-z0-9_]*$";
+const namePattern = "^[a-z][a-z0-9_]*$";
 export const localeKeyPattern = "^[a-z][a-z0-9_]*(\\.[a-z0-9_]+)*$";
 export const localeTagPattern = "^[a-z]{2,3}(-[A-Z][a-z]{3})?(-[A-Z]{2})?$";
 export const engineIdPattern = "^[a-z][a-z0-9]*(\\.[a-z][a-z0-9-]*)+$";

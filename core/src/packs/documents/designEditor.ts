@@ -1,3 +1,8 @@
+import type { ConditionBlockKind } from "../../engines/automation/document.ts";
+import type { ControlDisturbance, ControllerType } from "../../engines/control-systems/document.ts";
+import type { FluidLiquid } from "../../engines/fluid-networks/document.ts";
+import type { CopperLayer } from "../../engines/pcb-design/document.ts";
+import type { SupportType } from "../../engines/structures/document.ts";
 import type { JsonSchema } from "../../protocol/platform.ts";
 import {
   above,
@@ -18,6 +23,61 @@ import {
   valueKeyPattern,
 } from "./common.ts";
 import { type DesignKind, designKindNames } from "./designKindNames.ts";
+
+/** What a lesson may let the learner do to a design of each kind, in the order of the authors' list. */
+export const designOperations = {
+  pcb: ["move", "rotate", "route", "delete", "via"],
+  structure: [
+    "add_node",
+    "move_node",
+    "add_member",
+    "delete",
+    "support",
+    "load",
+    "material",
+    "area",
+  ],
+  program: [
+    "add_state",
+    "move_state",
+    "delete",
+    "add_transition",
+    "condition",
+    "actions",
+    "initial",
+    "rename",
+  ],
+  robot: ["chassis", "wheels", "motors", "battery", "sensors", "wiring", "program", "start"],
+  thermal: [
+    "material",
+    "mass",
+    "move",
+    "link",
+    "delete",
+    "layers",
+    "thickness",
+    "area",
+    "film",
+    "power",
+    "sensor",
+  ],
+  optics: ["move", "rotate", "material", "focal", "add_mirror", "add_lens", "delete"],
+  fluid: ["pipe", "delete", "diameter", "length", "valve", "elevation", "pump", "tank", "fluid"],
+  control: [
+    "controller",
+    "kp",
+    "ki",
+    "kd",
+    "tf",
+    "antiwindup",
+    "limits",
+    "rate",
+    "sample",
+    "setpoint",
+    "disturbance",
+  ],
+} as const satisfies Record<DesignKind, readonly string[]>;
+export type DesignOperation<Kind extends DesignKind> = (typeof designOperations)[Kind][number];
 
 /** Lets the learner edit the pack's design, within the options of its kind. */
 export interface DesignEditorTask {
@@ -65,10 +125,10 @@ export type Area = [number, number, number, number];
 
 /** Millimetres. */
 export interface PcbEditorOptions {
-  operations: ("move" | "rotate" | "route" | "delete" | "via")[];
+  operations: DesignOperation<"pcb">[];
   traceWidths: number[];
   /** The board's layers when absent. */
-  layers?: ("top" | "bottom")[];
+  layers?: CopperLayer[];
   /** The size of new vias. */
   via?: { drill: number; diameter: number };
   /** Components that stay where they are. */
@@ -79,20 +139,11 @@ export interface PcbEditorOptions {
 
 /** Metres; areas in mm² and loads in newton. */
 export interface StructureEditorOptions {
-  operations: (
-    | "add_node"
-    | "move_node"
-    | "add_member"
-    | "delete"
-    | "support"
-    | "load"
-    | "material"
-    | "area"
-  )[];
+  operations: DesignOperation<"structure">[];
   /** All when absent. */
   materials?: string[];
   areas?: number[];
-  supportTypes?: ("pin" | "roller" | "guide")[];
+  supportTypes?: SupportType[];
   /** The loads that the learner may hang on a node. */
   loads?: { fx: number; fy: number }[];
   fixedNodes?: string[];
@@ -105,18 +156,9 @@ export interface StructureEditorOptions {
 }
 
 export interface ProgramEditorOptions {
-  operations: (
-    | "add_state"
-    | "move_state"
-    | "delete"
-    | "add_transition"
-    | "condition"
-    | "actions"
-    | "initial"
-    | "rename"
-  )[];
+  operations: DesignOperation<"program">[];
   /** The condition blocks offered; all when absent. */
-  blocks?: ("input" | "rose" | "fell" | "after" | "cmp" | "not" | "all" | "any")[];
+  blocks?: ConditionBlockKind[];
   /** The outputs that actions may set; all when absent. */
   outputs?: string[];
   /** The variables that actions may change; all when absent. */
@@ -130,16 +172,7 @@ export interface ProgramEditorOptions {
 
 /** The choices are whole objects of the robot design; its rules check them. */
 export interface RobotEditorOptions {
-  operations: (
-    | "chassis"
-    | "wheels"
-    | "motors"
-    | "battery"
-    | "sensors"
-    | "wiring"
-    | "program"
-    | "start"
-  )[];
+  operations: DesignOperation<"robot">[];
   chassis?: object[];
   wheels?: object[];
   motors?: object[];
@@ -151,19 +184,7 @@ export interface RobotEditorOptions {
 
 /** Every list holds the values offered. */
 export interface ThermalEditorOptions {
-  operations: (
-    | "material"
-    | "mass"
-    | "move"
-    | "link"
-    | "delete"
-    | "layers"
-    | "thickness"
-    | "area"
-    | "film"
-    | "power"
-    | "sensor"
-  )[];
+  operations: DesignOperation<"thermal">[];
   materials?: string[];
   /** Millimetres. */
   thicknesses?: number[];
@@ -183,7 +204,7 @@ export interface ThermalEditorOptions {
 
 /** Centimetres. */
 export interface OpticsEditorOptions {
-  operations: ("move" | "rotate" | "material" | "focal" | "add_mirror" | "add_lens" | "delete")[];
+  operations: DesignOperation<"optics">[];
   materials?: string[];
   focals?: number[];
   /** Lengths of new mirrors. */
@@ -203,17 +224,7 @@ export interface OpticsEditorOptions {
 
 /** Every list holds the values offered. */
 export interface FluidEditorOptions {
-  operations: (
-    | "pipe"
-    | "delete"
-    | "diameter"
-    | "length"
-    | "valve"
-    | "elevation"
-    | "pump"
-    | "tank"
-    | "fluid"
-  )[];
+  operations: DesignOperation<"fluid">[];
   /** Inner diameters in millimetres. */
   diameters?: number[];
   /** Metres. */
@@ -226,7 +237,7 @@ export interface FluidEditorOptions {
   levels?: number[];
   /** Node heights in metres. */
   elevations?: number[];
-  fluids?: OfferedLiquid[];
+  fluids?: FluidLiquid[];
   fixedNodes?: string[];
   lockedPipes?: string[];
   maxPipes?: number;
@@ -235,37 +246,15 @@ export interface FluidEditorOptions {
   view?: "plan" | "side";
 }
 
-export interface OfferedLiquid {
-  nameKey?: string;
-  /** kg/m³ */
-  density: number;
-  /** mPa·s */
-  viscosity: number;
-}
-
-export type ControllerType = "open" | "p" | "pi" | "pid";
 export type ControlSetting =
   "kp" | "ki" | "kd" | "tf" | "umin" | "umax" | "rate" | "sample" | "bias" | "setpoint";
 
 export interface ControlEditorOptions {
-  operations: (
-    | "controller"
-    | "kp"
-    | "ki"
-    | "kd"
-    | "tf"
-    | "antiwindup"
-    | "limits"
-    | "rate"
-    | "sample"
-    | "setpoint"
-    | "disturbance"
-  )[];
+  operations: DesignOperation<"control">[];
   controllers?: ControllerType[];
   /** Lowest, highest and step of the values that may be set. */
   ranges?: { [setting in ControlSetting]?: [number, number, number] };
-  /** At the input in % of the actuator, at the output in the plant's unit. */
-  disturbances?: { t: number; value: number; at: "input" | "output"; nameKey?: string }[];
+  disturbances?: ControlDisturbance[];
 }
 
 const id = ref("id");
@@ -273,8 +262,8 @@ const key = ref("localeKey");
 const objects = (maxItems: number, minItems = 0) => listOf(anyObject, minItems, maxItems);
 const ids = (maxItems: number) => setOf(id, 0, maxItems);
 const offered = (value: JsonSchema, maxItems = 8) => setOf(value, 0, maxItems);
-const operations = (...names: string[]) => ({
-  operations: setOf(choice(...names), 1, names.length),
+const operations = (kind: DesignKind) => ({
+  operations: setOf(choice(...designOperations[kind]), 1, designOperations[kind].length),
 });
 const range = tupleOf(number, 3);
 
@@ -348,7 +337,7 @@ export const designEditorDefinitions: Members = {
   },
   pcbEditor: closed(
     {
-      ...operations("move", "rotate", "route", "delete", "via"),
+      ...operations("pcb"),
       traceWidths: setOf(above(0, 10), 1, 4),
     },
     {
@@ -358,166 +347,93 @@ export const designEditorDefinitions: Members = {
       grid: between(0.1, 5),
     },
   ),
-  structureEditor: closed(
-    operations(
-      "add_node",
-      "move_node",
-      "add_member",
-      "delete",
-      "support",
-      "load",
-      "material",
-      "area",
-    ),
-    {
-      materials: ids(8),
-      areas: offered(above(0, 100000), 6),
-      supportTypes: setOf(choice("pin", "roller", "guide"), 0, 3),
-      loads: listOf(closed({ fx: number, fy: number }), 0, 6),
-      fixedNodes: ids(64),
-      area: tupleOf(between(-1000, 1000), 4),
-      grid: between(0.05, 5),
-      maxNodes: integer(2, 64),
-      maxMembers: integer(1, 128),
-    },
-  ),
-  programEditor: closed(
-    operations(
-      "add_state",
-      "move_state",
-      "delete",
-      "add_transition",
-      "condition",
-      "actions",
-      "initial",
-      "rename",
-    ),
-    {
-      blocks: setOf(choice("input", "rose", "fell", "after", "cmp", "not", "all", "any"), 1, 8),
-      outputs: ids(16),
-      variables: ids(8),
-      fixedStates: ids(16),
-      lockedTransitions: ids(32),
-      maxStates: integer(1, 16),
-      maxTransitions: integer(0, 32),
-    },
-  ),
-  robotEditor: closed(
-    operations("chassis", "wheels", "motors", "battery", "sensors", "wiring", "program", "start"),
-    {
-      chassis: objects(4, 1),
-      wheels: objects(4, 1),
-      motors: objects(4, 1),
-      batteries: objects(4, 1),
-      sensors: objects(8, 1),
-      program: ref("programEditor"),
-    },
-  ),
-  thermalEditor: closed(
-    operations(
-      "material",
-      "mass",
-      "move",
-      "link",
-      "delete",
-      "layers",
-      "thickness",
-      "area",
-      "film",
-      "power",
-      "sensor",
-    ),
-    {
-      materials: ids(12),
-      thicknesses: offered(above(0, 2000)),
-      areas: offered(above(0, 100)),
-      films: offered(above(0, 100000)),
-      powers: offered(between(0, 100000)),
-      masses: offered(above(0, 10000)),
-      lockedLinks: ids(32),
-      maxLinks: integer(1, 32),
-      maxLayers: integer(1, 4),
-    },
-  ),
-  opticsEditor: closed(
-    operations("move", "rotate", "material", "focal", "add_mirror", "add_lens", "delete"),
-    {
-      materials: ids(8),
-      focals: offered(between(-1000, 1000)),
-      mirrorLengths: offered(above(0, 1000), 4),
-      lensLengths: offered(above(0, 1000), 4),
-      fixed: ids(64),
-      area: tupleOf(number, 4),
-      grid: above(0, 100),
-      angleStep: above(0, 90),
-      maxMirrors: integer(0, 16),
-      maxLenses: integer(0, 8),
-    },
-  ),
-  fluidEditor: closed(
-    operations(
-      "pipe",
-      "delete",
-      "diameter",
-      "length",
-      "valve",
-      "elevation",
-      "pump",
-      "tank",
-      "fluid",
-    ),
-    {
-      diameters: offered(between(0.1, 100)),
-      lengths: offered(between(0.001, 1000)),
-      openings: offered(between(0, 1)),
-      pressures: offered(between(0, 500)),
-      levels: offered(between(0, 100)),
-      elevations: offered(between(-200, 200)),
-      fluids: listOf(ref("flOffered"), 0, 4),
-      fixedNodes: ids(32),
-      lockedPipes: ids(48),
-      maxPipes: integer(1, 48),
-      maxTanks: integer(1, 8),
-      view: choice("plan", "side"),
-    },
-  ),
+  structureEditor: closed(operations("structure"), {
+    materials: ids(8),
+    areas: offered(above(0, 100000), 6),
+    supportTypes: setOf(choice("pin", "roller", "guide"), 0, 3),
+    loads: listOf(closed({ fx: number, fy: number }), 0, 6),
+    fixedNodes: ids(64),
+    area: tupleOf(between(-1000, 1000), 4),
+    grid: between(0.05, 5),
+    maxNodes: integer(2, 64),
+    maxMembers: integer(1, 128),
+  }),
+  programEditor: closed(operations("program"), {
+    blocks: setOf(choice("input", "rose", "fell", "after", "cmp", "not", "all", "any"), 1, 8),
+    outputs: ids(16),
+    variables: ids(8),
+    fixedStates: ids(16),
+    lockedTransitions: ids(32),
+    maxStates: integer(1, 16),
+    maxTransitions: integer(0, 32),
+  }),
+  robotEditor: closed(operations("robot"), {
+    chassis: objects(4, 1),
+    wheels: objects(4, 1),
+    motors: objects(4, 1),
+    batteries: objects(4, 1),
+    sensors: objects(8, 1),
+    program: ref("programEditor"),
+  }),
+  thermalEditor: closed(operations("thermal"), {
+    materials: ids(12),
+    thicknesses: offered(above(0, 2000)),
+    areas: offered(above(0, 100)),
+    films: offered(above(0, 100000)),
+    powers: offered(between(0, 100000)),
+    masses: offered(above(0, 10000)),
+    lockedLinks: ids(32),
+    maxLinks: integer(1, 32),
+    maxLayers: integer(1, 4),
+  }),
+  opticsEditor: closed(operations("optics"), {
+    materials: ids(8),
+    focals: offered(between(-1000, 1000)),
+    mirrorLengths: offered(above(0, 1000), 4),
+    lensLengths: offered(above(0, 1000), 4),
+    fixed: ids(64),
+    area: tupleOf(number, 4),
+    grid: above(0, 100),
+    angleStep: above(0, 90),
+    maxMirrors: integer(0, 16),
+    maxLenses: integer(0, 8),
+  }),
+  fluidEditor: closed(operations("fluid"), {
+    diameters: offered(between(0.1, 100)),
+    lengths: offered(between(0.001, 1000)),
+    openings: offered(between(0, 1)),
+    pressures: offered(between(0, 500)),
+    levels: offered(between(0, 100)),
+    elevations: offered(between(-200, 200)),
+    fluids: listOf(ref("flOffered"), 0, 4),
+    fixedNodes: ids(32),
+    lockedPipes: ids(48),
+    maxPipes: integer(1, 48),
+    maxTanks: integer(1, 8),
+    view: choice("plan", "side"),
+  }),
   flOffered: closed({ density: number, viscosity: number }, { nameKey: key }),
-  controlEditor: closed(
-    operations(
-      "controller",
-      "kp",
-      "ki",
-      "kd",
-      "tf",
-      "antiwindup",
-      "limits",
-      "rate",
-      "sample",
-      "setpoint",
-      "disturbance",
+  controlEditor: closed(operations("control"), {
+    controllers: setOf(choice("open", "p", "pi", "pid"), 0, 4),
+    ranges: closed(
+      {},
+      {
+        kp: range,
+        ki: range,
+        kd: range,
+        tf: range,
+        umin: range,
+        umax: range,
+        rate: range,
+        sample: range,
+        bias: range,
+        setpoint: range,
+      },
     ),
-    {
-      controllers: setOf(choice("open", "p", "pi", "pid"), 0, 4),
-      ranges: closed(
-        {},
-        {
-          kp: range,
-          ki: range,
-          kd: range,
-          tf: range,
-          umin: range,
-          umax: range,
-          rate: range,
-          sample: range,
-          bias: range,
-          setpoint: range,
-        },
-      ),
-      disturbances: listOf(
-        closed({ t: number, value: number, at: choice("input", "output") }, { nameKey: key }),
-        0,
-        4,
-      ),
-    },
-  ),
+    disturbances: listOf(
+      closed({ t: number, value: number, at: choice("input", "output") }, { nameKey: key }),
+      0,
+      4,
+    ),
+  }),
 };

@@ -72,17 +72,19 @@ export interface ExperimentParameter {
   step?: number;
 }
 
+const shortStepIntegrators = [
+  "semi-implicit-euler",
+  "velocity-verlet",
+  "static",
+  "kinematic",
+  "discrete",
+] as const;
+
 export interface ExperimentDeterminism {
   engine: string;
   /** Seconds per tick. */
   fixedTimestep: number;
-  integrator:
-    | "semi-implicit-euler"
-    | "velocity-verlet"
-    | "static"
-    | "kinematic"
-    | "discrete"
-    | "implicit-euler";
+  integrator: (typeof shortStepIntegrators)[number] | "implicit-euler";
   solverIterations: number;
   seed: number;
   precision: "float32" | "float64";
@@ -220,14 +222,7 @@ export const experimentSchema = documentSchema(
       ...(closed({
         engine: text(80, engineIdPattern),
         fixedTimestep: between(0.0001, 10),
-        integrator: choice(
-          "semi-implicit-euler",
-          "velocity-verlet",
-          "static",
-          "kinematic",
-          "discrete",
-          "implicit-euler",
-        ),
+        integrator: choice(...shortStepIntegrators, "implicit-euler"),
         solverIterations: integer(1, 100),
         seed: integer(0, 4294967295),
         precision: choice("float32", "float64"),
@@ -236,13 +231,7 @@ export const experimentSchema = documentSchema(
       oneOf: [
         {
           properties: {
-            integrator: choice(
-              "semi-implicit-euler",
-              "velocity-verlet",
-              "static",
-              "kinematic",
-              "discrete",
-            ),
+            integrator: choice(...shortStepIntegrators),
             fixedTimestep: { maximum: 0.02 },
           },
         },

@@ -101,7 +101,7 @@ export interface TeacherNotes {
 }
 
 /** Simulated seconds per real second. */
-export const playbackSpeeds = [0.25, 0.5, 1, 2, 10, 60, 300] as const;
+const playbackSpeeds = [0.25, 0.5, 1, 2, 10, 60, 300] as const;
 export type PlaybackSpeed = (typeof playbackSpeeds)[number];
 
 const { id, localeKey, vec3 } = shared;

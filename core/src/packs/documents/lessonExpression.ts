@@ -1,6 +1,6 @@
 import { choice, closed, listOf, number, oneOf, ref } from "./common.ts";
 
-export const expressionOperators = [
+const expressionOperators = [
   "add",
   "sub",
   "mul",

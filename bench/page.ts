@@ -1,0 +1,222 @@
+import { existsSync, readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { type Browser, chromium, type Page } from "@playwright/test";
+import { type Figure, median } from "./figure.ts";
+
+const coldLoads = 10;
+const runSeconds = 3;
+const size = { width: 1280, height: 800 };
+
+/** One of each sort of stage: a moving body, a mechanism, a circuit's diagram, designs of three kinds. */
+const opened = [
+  "Friction: slide or stay?",
+  "The windscreen wiper",
+  "An electric circuit",
+  "A bridge of triangles",
+  "Robot, stop!",
+  "A cup in a sock",
+];
+/** Lessons that move longer than they are measured. */
+const running = ["four-bar", "robotics-stop"];
+
+interface Hook {
+  timing(): { readyMs: number; lastImportMs: number };
+  snapshot(): { state: string; webgl: boolean };
+  setMode(mode: string): Promise<void>;
+  perf(): { fpsMean: number; frameMsP95: number };
+  perfReset(): void;
+}
+
+declare global {
+  interface Window {
+    __vorn?: Hook;
+    /** When the lesson was tapped and when its picture was finished. */
+    __opened?: { tapped: number; drawn?: number };
+  }
+}
+
+/** How quickly the built Lab page comes, opens lessons and draws, each in a browser without a past. */
+export async function figures(): Promise<Figure[]> {
+  const steps: {
+    findChromium(): string;
+    run(command: string, args: string[], options?: object): void;
+  } = await import(new URL("../bin/steps.mjs", import.meta.url).href);
+  const executablePath = steps.findChromium();
+  const folder = await mkdtemp(join(tmpdir(), "vornalis-page-"));
+  let server: Server | undefined;
+  let browser: Browser | undefined;
+  try {
+    steps.run("node", ["bin/vornpack", "build"], { stdio: "ignore" });
+    const build = ["build", "--outDir", folder, "--emptyOutDir", "--logLevel", "error"];
+    steps.run("node", ["node_modules/vite/bin/vite.js", ...build]);
+    server = await serve(folder);
+    const address = `http://localhost:${(server.address() as AddressInfo).port}/`;
+    // WebGL 2 without a graphics card
+    const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
+    browser = await chromium.launch({ executablePath, args });
+    return [
+      ...(await start(browser, address)),
+      ...(await openings(browser, address)),
+      ...(await frames(browser, address)),
+    ];
+  } finally {
+    await browser?.close();
+    server?.close();
+    await rm(folder, { recursive: true });
+  }
+}
+
+const types: Readonly<Record<string, string>> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".woff2": "font/woff2",
+};
+
+/** Serves a folder as a website does: texts go out compressed, and are compressed only once. */
+async function serve(folder: string): Promise<Server> {
+  const packed = new Map<string, Buffer>();
+  const server = createServer((request, response) => {
+    const { pathname } = new URL(request.url ?? "/", "http://localhost");
+    const path = join(folder, pathname.endsWith("/") ? `${pathname}index.html` : pathname);
+    if (!existsSync(path)) {
+      response.writeHead(404).end();
+      return;
+    }
+    const body = packed.get(path) ?? gzipSync(readFileSync(path));
+    packed.set(path, body);
+    const type = types[extname(path)] ?? "application/octet-stream";
+    response.writeHead(200, { "content-type": type, "content-encoding": "gzip" }).end(body);
+  });
+  await new Promise<void>(resolve => server.listen(0, "localhost", resolve));
+  return server;
+}
+
+/** A page that a visitor sees for the first time, once the library can be used. */
+async function visit(browser: Browser, address: string): Promise<Page> {
+  const context = await browser.newContext({ viewport: size, locale: "en" });
+  // the loader of these files wraps every named function in a call of this one
+  await context.addInitScript("globalThis.__name = named => named");
+  const page = await context.newPage();
+  await page.goto(address);
+  await page.waitForFunction(() => window.__vorn !== undefined);
+  return page;
+}
+
+/** Waits until what the page does for later is done. */
+async function settle(page: Page): Promise<void> {
+  await page.waitForFunction(() => window.__vorn?.snapshot().webgl);
+  await page.waitForLoadState("networkidle");
+}
+
+async function start(browser: Browser, address: string): Promise<Figure[]> {
+  const times: number[] = [];
+  let first = 0;
+  let later = 0;
+  // the first one also starts what the browser itself needs, and isn't counted
+  for (let load = 0; load <= coldLoads; load++) {
+    const page = await visit(browser, address);
+    if (load > 0) times.push(await page.evaluate(() => window.__vorn?.timing().readyMs ?? 0));
+    if (load === coldLoads) {
+      await settle(page);
+      [first, later] = await page.evaluate(() => {
+        const ready = window.__vorn?.timing().readyMs ?? 0;
+        const code = performance
+          .getEntriesByType("resource")
+          .filter(({ name }) => /\.(js|css)$/.test(name)) as PerformanceResourceTiming[];
+        const sum = (files: PerformanceResourceTiming[]) =>
+          files.reduce((total, file) => total + file.encodedBodySize, 0) / 1000;
+        return [
+          sum(code.filter(file => file.startTime < ready)),
+          sum(code.filter(file => file.startTime >= ready)),
+        ] as const;
+      });
+    }
+    await page.context().close();
+  }
+  return [
+    { name: `ready, median of ${coldLoads} cold loads`, value: median(times), unit: "ms" },
+    { name: "ready, the quickest of them", value: Math.min(...times), unit: "ms" },
+    { name: "script and style until then, compressed", value: first, unit: "kB" },
+    { name: "script and style fetched after it, compressed", value: later, unit: "kB" },
+  ];
+}
+
+/** Opens lessons as the first of a visit, and then once more in a page that has opened others. */
+async function openings(browser: Browser, address: string): Promise<Figure[]> {
+  const first: number[] = [];
+  for (const title of opened) {
+    const page = await visit(browser, address);
+    await settle(page);
+    first.push(await openLesson(page, title));
+    await page.context().close();
+  }
+  const next: number[] = [];
+  const page = await visit(browser, address);
+  await settle(page);
+  for (const title of opened) {
+    next.push(await openLesson(page, title));
+    await page.locator("#btnLibrary").click();
+  }
+  await page.context().close();
+  return [
+    { name: "a visit's first lesson, from tap to picture", value: median(first), unit: "ms" },
+    { name: "its next lessons", value: median(next.slice(1)), unit: "ms" },
+  ];
+}
+
+/** From the tap on a lesson's card until the graphics chip has finished its picture. */
+async function openLesson(page: Page, title: string): Promise<number> {
+  await page.getByRole("searchbox").fill(title);
+  await page.evaluate(() => {
+    delete window.__opened;
+    const before = window.__vorn?.timing().lastImportMs;
+    const finish = () => {
+      // reading a pixel waits for everything that was drawn
+      const gl = document.querySelector("canvas")?.getContext("webgl2");
+      gl?.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
+      if (window.__opened) window.__opened.drawn = performance.now();
+    };
+    const watch = () => {
+      // the page draws in the frame that sees the lesson open
+      if (window.__vorn?.timing().lastImportMs === before) requestAnimationFrame(watch);
+      else setTimeout(finish);
+    };
+    const tapped = (event: Event) => {
+      window.__opened = { tapped: event.timeStamp };
+      watch();
+    };
+    addEventListener("click", tapped, { capture: true, once: true });
+  });
+  await page.locator(".lib-lesson").first().click();
+  await page.waitForFunction(() => window.__opened?.drawn);
+  return page.evaluate(() => (window.__opened?.drawn ?? 0) - (window.__opened?.tapped ?? 0));
+}
+
+async function frames(browser: Browser, address: string): Promise<Figure[]> {
+  const figures: Figure[] = [];
+  for (const name of running) {
+    const page = await visit(browser, `${address}?lesson=${name}`);
+    await page.locator("#bStart:enabled").waitFor();
+    await page.evaluate(() => window.__vorn?.setMode("guided"));
+    await page.locator("#bStart").click();
+    // the first frames still upload the scene
+    await page.waitForTimeout(1000);
+    await page.evaluate(() => window.__vorn?.perfReset());
+    await page.waitForTimeout(runSeconds * 1000);
+    const { state, perf } = await page.evaluate(() => {
+      return { state: window.__vorn?.snapshot().state, perf: window.__vorn?.perf() };
+    });
+    if (state !== "running") throw new Error(`${name}: ${state} after ${runSeconds} s`);
+    figures.push({ name: `${name} running`, value: perf?.fpsMean ?? 0, unit: "frames/s" });
+    await page.context().close();
+  }
+  return figures;
+}
