@@ -1,34 +1,14 @@
 import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, type Page, test } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import "../core/src/node/index.ts";
 import { createEngineRegistry } from "../core/src/engines/index.ts";
 import { buildLesson } from "../core/src/node/library.ts";
+import { expect, hook, type LabHook, openLesson, runState, test } from "./page.ts";
 
 // The cards of the results tab that show a model at work, and what they tell the 3D view.
 
-interface Signals {
-  pending: object;
-  inputEvents: { inputs: object }[];
-  drawn: Record<string, 0 | 1>;
-}
-
-interface Hook {
-  snapshot(): { state: string };
-  setMode(mode: string): Promise<void>;
-  importBytes(bytes: Uint8Array): Promise<unknown>;
-  program(): Signals | null;
-}
-
-const hook = <Result>(page: Page, read: (lab: Hook) => Result): Promise<Result> =>
-  page.evaluate(`(${read})(window.__vorn)`) as Promise<Result>;
-
-const runState = (page: Page) => hook(page, lab => lab.snapshot().state);
-
-async function open(page: Page, lesson: string): Promise<void> {
-  await page.goto(`/?lang=en&mode=guided&lesson=${lesson}`);
-  await expect(page.locator("#bStart")).toBeEnabled({ timeout: 20_000 });
-}
+const open = (page: Page, lesson: string) => openLesson(page, lesson, "lang=en&mode=guided");
 
 async function pressAt(page: Page, selector: string): Promise<void> {
   await page.locator(selector).hover();
@@ -85,7 +65,7 @@ test("a push button that ends the run leaves its results standing when it is let
   await open(page, "smart-alarm");
   await page.evaluate(
     async list => {
-      const lab = (window as unknown as { __vorn: Hook }).__vorn;
+      const lab = (window as unknown as { __vorn: LabHook }).__vorn;
       await lab.importBytes(Uint8Array.from(list));
       await lab.setMode("guided");
     },

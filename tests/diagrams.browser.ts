@@ -1,24 +1,9 @@
-import { expect, type Page, test } from "@playwright/test";
+import { expect, openLesson, test } from "./page.ts";
 
 // The diagrams that cover the stage of guided circuit and logic lessons.
 
-let faults: string[] = [];
-test.beforeEach(({ page }) => {
-  faults = [];
-  page.on("pageerror", error => faults.push(String(error)));
-  page.on("console", message => {
-    if (message.type() === "error") faults.push(message.text());
-  });
-});
-test.afterEach(() => expect(faults).toEqual([]));
-
-async function open(page: Page, lesson: string): Promise<void> {
-  await page.goto(`/?lang=en&lesson=${lesson}`);
-  await expect(page.locator("#bStart")).toBeEnabled();
-}
-
 test("a circuit diagram follows the parameters and the run", async ({ page }) => {
-  await open(page, "circuit-basics");
+  await openLesson(page, "circuit-basics");
   const diagram = page.locator("#schemeSvg");
   await expect(diagram).toContainText("4.5 V");
   await page.evaluate("window.__vorn.setParam('voltage', 6)");
@@ -39,7 +24,7 @@ test("a circuit diagram follows the parameters and the run", async ({ page }) =>
 });
 
 test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
-  await open(page, "smart-alarm");
+  await openLesson(page, "smart-alarm");
   const diagram = page.locator("#logicSvg");
   await expect(diagram.locator(".hi")).toHaveCount(0);
   await page.locator("#bStart").click();

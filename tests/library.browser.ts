@@ -1,5 +1,6 @@
 import AxeBuilder from "@axe-core/playwright";
-import { expect, type Page, test } from "@playwright/test";
+import type { Page } from "@playwright/test";
+import { expect, openLesson, test } from "./page.ts";
 
 const lessons = (page: Page) => page.locator(".lib-lesson");
 
@@ -26,8 +27,7 @@ test("a direction has its own address and step in the history", async ({ page })
 });
 
 test("the library over an open lesson closes with Escape", async ({ page }) => {
-  await page.goto("/?lang=en&lesson=free-fall");
-  await expect(page.locator("#bStart")).toBeEnabled();
+  await openLesson(page, "free-fall");
   await page.locator("#btnLibrary").click();
   await expect(page.getByRole("searchbox")).toBeFocused();
   await page.keyboard.press("Escape");

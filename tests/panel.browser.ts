@@ -1,20 +1,13 @@
-import { expect, type Page, test } from "@playwright/test";
+import { expect, openLesson, parameters, runState, test } from "./page.ts";
 
 // What a learner sets and reads beside the stage, and what a teacher shows to a class.
 
-const lesson = "/?lang=en&lesson=inclined-plane-lesson";
-const state = (page: Page) => page.evaluate("window.__vorn.snapshot().state");
-const parameters = (page: Page) => page.evaluate("window.__vorn.snapshot().params");
-
-async function openLesson(page: Page, address = lesson): Promise<void> {
-  await page.goto(address);
-  await expect(page.locator("#bStart")).toBeEnabled();
-}
+const lesson = "inclined-plane-lesson";
 
 test("a typed value is left alone until it is finished, and then shown as it holds", async ({
   page,
 }) => {
-  await openLesson(page);
+  await openLesson(page, lesson);
   await page.locator("#tabControls").click();
   const angle = page.locator("#pn_angle");
   await angle.fill("4");
@@ -33,7 +26,7 @@ test("a typed value is left alone until it is finished, and then shown as it hol
 test("a finished run marks its results, and a ready example says that it is one", async ({
   page,
 }) => {
-  await openLesson(page);
+  await openLesson(page, lesson);
   await page.locator("#tabControls").click();
   await page.locator("#examples").selectOption({ index: 1 });
   await page.locator("#bStart").click();
@@ -49,7 +42,7 @@ test("a finished run marks its results, and a ready example says that it is one"
 });
 
 test("nothing in the panel is rebuilt or moves while a run goes on", async ({ page }) => {
-  await openLesson(page, "/?lang=ru&lesson=robotics-stop");
+  await openLesson(page, "robotics-stop", "lang=ru");
   await page.locator("#bStart").click();
   await expect(page.locator("#resultsStrip")).toBeVisible();
   const changed = await page.evaluate(async () => {
@@ -75,22 +68,22 @@ test("nothing in the panel is rebuilt or moves while a run goes on", async ({ pa
 test("a class guesses before it sees, and the teacher's keys leave typing alone", async ({
   page,
 }) => {
-  await openLesson(page, `${lesson}&classroom=1`);
+  await openLesson(page, lesson, "lang=en&classroom=1");
   await expect(page.locator("#tabTeacher")).toBeHidden();
   await page.keyboard.press("h");
   await page.keyboard.press("s");
-  await expect.poll(() => state(page)).toBe("paused");
+  await expect.poll(() => runState(page)).toBe("paused");
   await expect(page.locator("#m_distance")).toHaveText("?");
   await expect(page.locator("#resultsStrip")).toBeHidden();
 
   await page.locator("#tabControls").click();
   await page.locator("#pn_mass").focus();
   await page.keyboard.press("r");
-  expect(await state(page)).toBe("paused");
+  expect(await runState(page)).toBe("paused");
   // the button that has the focus is pressed, and the run doesn't go on as well
   await page.locator("#clsAnswers").focus();
   await page.keyboard.press("Space");
-  expect(await state(page)).toBe("paused");
+  expect(await runState(page)).toBe("paused");
   await expect(page.locator("#m_distance")).not.toHaveText("?");
 
   await page.locator("#btnClass").click();
@@ -99,7 +92,7 @@ test("a class guesses before it sees, and the teacher's keys leave typing alone"
 });
 
 test("the teacher has the lesson's examples checked on the device", async ({ page }) => {
-  await openLesson(page);
+  await openLesson(page, lesson);
   await page.locator("#tabTeacher").click();
   await page.locator("#teacherCheck").click();
   await expect(page.locator("#teacherStatus")).toHaveText(/reproduced (\d+) of \1\.$/);

@@ -1,5 +1,6 @@
-import { expect, type Page, test } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { build } from "vite";
+import { expect, test } from "./page.ts";
 
 // The device's side of the pages, on a page that holds nothing else.
 

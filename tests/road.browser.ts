@@ -1,34 +1,7 @@
 import { readFile } from "node:fs/promises";
-import { type Page, expect as playwrightExpect, test } from "@playwright/test";
-
-// a busy machine without a graphics card takes seconds for its first picture
-const expect = playwrightExpect.configure({ timeout: 20_000 });
+import { expect, hook, openLesson, parameters, runState, test } from "./page.ts";
 
 // From the library to a finished run, and the learner's work across visits.
-
-interface Hook {
-  snapshot(): { loaded: boolean; state: string; params: Record<string, number> };
-  screenOf(target: string): { x: number; y: number } | null;
-}
-
-const hook = <Result>(page: Page, read: (lab: Hook) => Result): Promise<Result> =>
-  page.evaluate(`(${read})(window.__vorn)`) as Promise<Result>;
-const parameters = (page: Page) => hook(page, lab => lab.snapshot().params);
-
-let faults: string[] = [];
-test.beforeEach(({ page }) => {
-  faults = [];
-  page.on("pageerror", error => faults.push(String(error)));
-  page.on("console", message => {
-    if (message.type() === "error") faults.push(message.text());
-  });
-});
-test.afterEach(() => expect(faults).toEqual([]));
-
-async function openRamp(page: Page, query = ""): Promise<void> {
-  await page.goto(`/?lesson=inclined-plane-lesson${query}`);
-  await expect(page.locator("#bStart")).toBeEnabled();
-}
 
 test("a learner picks a lesson, runs it to its end and goes on with it another day", async ({
   page,
@@ -44,9 +17,9 @@ test("a learner picks a lesson, runs it to its end and goes on with it another d
 
   await page.locator("#bStart").click();
   await page.locator("#bPause").click();
-  expect(await hook(page, lab => lab.snapshot().state)).toBe("paused");
+  expect(await runState(page)).toBe("paused");
   await page.locator("#bPause").click();
-  await expect.poll(() => hook(page, lab => lab.snapshot().state)).toBe("stopped");
+  await expect.poll(() => runState(page)).toBe("stopped");
   await expect(page.locator("#m_distance")).toContainText(/^1\.5/);
 
   await page.evaluate("window.__vorn.setParam('mass', 4)");
@@ -59,7 +32,7 @@ test("a learner picks a lesson, runs it to its end and goes on with it another d
 });
 
 test("the ramp turns by its handle, and a tap selects what it meets", async ({ page }) => {
-  await openRamp(page);
+  await openLesson(page, "inclined-plane-lesson");
   const handle = await hook(page, lab => lab.screenOf("handle"));
   const before = await parameters(page);
   if (!handle) throw new Error("the ramp has no handle");
@@ -77,7 +50,7 @@ test("the ramp turns by its handle, and a tap selects what it meets", async ({ p
 });
 
 test("work goes out as a file and comes back; a foreign file changes nothing", async ({ page }) => {
-  await openRamp(page, "&lang=en");
+  await openLesson(page, "inclined-plane-lesson");
   await page.evaluate("window.__vorn.setParam('mass', 4)");
   const exported = page.waitForEvent("download");
   await page.evaluate("document.getElementById('prjExport').click()");

@@ -93,15 +93,14 @@ export async function route(
   const entry =
     app.catalog.find(e => e.file === to.pack) ?? app.catalog.find(e => e.name === to.lesson);
   if (entry) {
-    if (app.pack?.manifest.id !== entry.id) await app.openSample(entry.file, { history: manner });
-    else if (document.body.classList.contains("library-open")) app.hideLibrary();
+    if (app.entryNow() !== entry) {
+      await app.openSample(entry.file, { history: manner, resume: true });
+    } else if (document.body.classList.contains("library-open")) app.hideLibrary();
     return;
   }
   const name = to.lesson ?? to.pack;
   if (name !== undefined) {
-    const text = labText(app.lang, "lib_notFound", { name });
-    app.setStatus(text);
-    app.say(text, "warn");
+    app.tell(labText(app.lang, "lib_notFound", { name }), "warn");
   }
   app.libUi.setDirection(to.direction);
   if (app.pack) app.showLibrary(false);

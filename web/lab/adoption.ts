@@ -10,6 +10,7 @@ import { CircuitReferenceView } from "./reference/circuitReference.ts";
 import type { ReferenceView } from "./reference/contract.ts";
 import { LogicReferenceView } from "./reference/logicReference.ts";
 import { makeGuidedRun, useGuidedRun } from "./running.ts";
+import { keepWork } from "./visit.ts";
 
 export interface AdoptOptions {
   bytes?: Uint8Array;
@@ -37,6 +38,7 @@ export async function adopt(
   const ownLocales = [...pack.manifest.locales];
   const translations = await app.loadTranslations(pack, project);
 
+  keepWork(app);
   leaveMode(app);
   // a save of the lesson before, if one is due, takes this project's place in the store
   const stored = project !== undefined && app.saveTimer === undefined;

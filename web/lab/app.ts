@@ -142,6 +142,8 @@ export class LabApp {
   library = new TranslationLibrary();
   saves = new SaveTracker();
   saveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Tells the Lab's other pages in this browser that the stored project has changed. */
+  otherPages: BroadcastChannel | undefined;
   /** The saved project's lesson, checked once for each save. */
   savedLesson: { savedAt: string; pack: LessonPack | null } | undefined;
   migration: { status: string; detail?: string } | undefined;
@@ -194,6 +196,7 @@ export class LabApp {
   setStatusFile = (label: string, fileName: string) => status.setStatusFile(label, fileName);
   say = (text: string, kind?: ToastKind, details?: boolean) =>
     status.say(this, text, kind, details);
+  tell = (text: string, kind?: ToastKind) => status.tell(this, text, kind);
   fail = (error: PackProblem, text?: string) => status.fail(this, error, text);
 
   // layout and graphics

@@ -12,6 +12,8 @@ import {
 import type { GraphicsSetting, LabApp } from "./app.ts";
 import { byId } from "./dom.ts";
 import { wireOffline } from "./offline.ts";
+import { watchOtherPages } from "./project.ts";
+import { keepWork, onLeaving } from "./visit.ts";
 
 const buttonIcons: Readonly<Record<string, IconName>> = {
   btnLibrary: "explore",
@@ -35,6 +37,8 @@ export function wire(app: LabApp): void {
   wireStage(app);
   wireFiles(app);
   wireOffline(app);
+  watchOtherPages(app);
+  window.addEventListener("beforeunload", event => onLeaving(app, event));
   keepLessonBarInPlace();
   document.addEventListener("keydown", event => editorKeys(app, event));
   new ResizeObserver(() => app.fitHeader()).observe(requireElement(".appbar"));
@@ -100,11 +104,7 @@ function wireHeader(app: LabApp): void {
   );
   onPick("samples", file => app.openSample(file));
   const input = byId<HTMLInputElement>("file");
-  byId("btnOpen").addEventListener("keydown", event => {
-    if (event.key !== "Enter" && event.key !== " ") return;
-    event.preventDefault();
-    input.click();
-  });
+  onClick("btnOpen", () => input.click());
   input.addEventListener("change", () => {
     const file = input.files?.[0];
     if (file) app.importFile(file, () => (input.value = ""));
@@ -209,6 +209,7 @@ export function setViewMode(app: LabApp, mode: ViewMode): void {
 /** A run waits while nobody sees it; the page may not come back, so work is saved at once. */
 export function onVisibility(app: LabApp): void {
   if (!document.hidden) return;
+  keepWork(app);
   void app.flushSave();
   if (app.runState() !== "running") return;
   app.driver?.pause();

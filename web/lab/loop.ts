@@ -59,7 +59,6 @@ function advance(app: LabApp, seconds: number): void {
     app.tickCount += ticks;
     view?.applyPoses(session.bodies(), true);
     if (!building) view?.tracePens();
-    app.updateReadouts();
   }
   if (ticks > 0 || session.state !== before) app.refreshUi();
   if (before !== "stopped" && showsOutcome(app)) showOutcome(app);

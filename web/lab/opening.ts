@@ -5,12 +5,15 @@ import type { HistoryManner, LabApp } from "./app.ts";
 import { labBasePath, maxFileBytes } from "./catalog.ts";
 import type { LessonMode } from "./editors.ts";
 import { problemOf } from "./status.ts";
+import { keptWork } from "./visit.ts";
 
 export interface OpenOptions {
   /** How the address follows; a library lesson is a step in the history. */
   history?: HistoryManner;
   /** The mode that was asked for with the lesson. */
   mode?: LessonMode;
+  /** Goes on with what the learner did to the lesson during this visit. */
+  resume?: boolean;
 }
 
 export interface ImportOptions extends OpenOptions {
@@ -129,7 +132,7 @@ async function importPack(
   name: string,
   options: ImportOptions,
 ): Promise<boolean> {
-  const { history = "replace", quiet, opened, project, mode } = options;
+  const { history = "replace", quiet, opened, mode } = options;
   const begun = performance.now();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
   // the check holds the page, so the status is painted first
@@ -143,11 +146,14 @@ async function importPack(
     return false;
   }
   app.renderReport();
+  const resumed = options.resume ? keptWork(app, report.pack, bytes) : undefined;
+  const project = options.project ?? resumed?.project;
   const { failure } = await app.adopt(report.pack, {
     bytes,
     ...(project && { project }),
     ...(mode && { mode }),
   });
+  if (resumed && !resumed.stored) app.markChanged();
   app.importsOk++;
   app.lastImportMs = performance.now() - begun;
   if (history !== "none") app.address(history);
@@ -160,6 +166,8 @@ async function importPack(
     app.say(rejected, "warn");
   } else if (opened) {
     opened();
+  } else if (resumed) {
+    app.setStatus(labText(app.lang, "loaded"));
   } else if (!quiet) {
     app.setStatusFile(labText(app.lang, "fileOpened"), name);
   }

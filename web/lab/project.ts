@@ -38,13 +38,23 @@ export async function flushSave(app: LabApp): Promise<void> {
   if (app.saveTimer !== undefined) await app.saveProject(true);
 }
 
+/** The device keeps one project: when another page saves its own, this one's is no longer stored. */
+export function watchOtherPages(app: LabApp): void {
+  if (app.preview) return;
+  app.otherPages = new BroadcastChannel("vornalis.project");
+  app.otherPages.onmessage = () => {
+    if (app.saves.state === "saved") app.markChanged();
+    void app.homeUi.refresh();
+  };
+}
+
 /** Saves the open work; `automatic` when nobody asked for it just now. */
 export async function saveProject(app: LabApp, automatic = false): Promise<void> {
   clearTimeout(app.saveTimer);
   app.saveTimer = undefined;
   if (app.preview) return;
   if (!app.pack) {
-    if (!automatic) app.setStatus(labText(app.lang, "noPack"));
+    if (!automatic) app.tell(labText(app.lang, "noPack"));
     return;
   }
   const revision = app.saves.begin();
@@ -53,6 +63,7 @@ export async function saveProject(app: LabApp, automatic = false): Promise<void>
     // taken before the first wait, after which another lesson may be open
     await app.store.save(currentProject(app));
     app.saves.done(revision);
+    app.otherPages?.postMessage(null);
     if (automatic) app.autosaves++;
     else app.setStatus(labText(app.lang, "saved"));
   } catch (error) {
@@ -68,7 +79,7 @@ export async function saveProject(app: LabApp, automatic = false): Promise<void>
   app.renderSaveState();
 }
 
-function currentProject(app: LabApp): ProjectRecord {
+export function currentProject(app: LabApp): ProjectRecord {
   const { bytes, editor, mode, translations, lang, viewMode, low, speed } = app;
   if (!bytes) throw new Error("original package bytes unavailable");
   return {
@@ -114,9 +125,7 @@ export async function loadProject(app: LabApp): Promise<void> {
     await app.flushSave();
     const record = await app.store.load();
     if (record === undefined) {
-      const text = labText(app.lang, "nothingSaved");
-      app.setStatus(text);
-      app.say(text);
+      app.tell(labText(app.lang, "nothingSaved"));
       return;
     }
     project = validateProject(record);
@@ -177,7 +186,7 @@ export function exportName(app: LabApp, extension: string, now = new Date()): st
 /** Saves the open work as a file that opens here and on other devices. */
 export async function exportProject(app: LabApp): Promise<void> {
   if (!app.pack) {
-    app.setStatus(labText(app.lang, "noPack"));
+    app.tell(labText(app.lang, "noPack"));
     return;
   }
   const name = exportName(app, "vornproject");
@@ -222,12 +231,12 @@ export async function useNativeStore(app: LabApp, bridge: NativeProjectBridge): 
   } catch (error) {
     const detail = messageOf(error);
     app.migration = { status: "failed", detail };
-    app.setStatus(labText(app.lang, "migrationFailed") + detail, true);
+    app.tell(labText(app.lang, "migrationFailed") + detail, "bad");
     return;
   }
   const { status } = app.migration;
-  if (status === "migrated") app.setStatus(labText(app.lang, "migrated"));
-  if (status === "invalid") app.setStatus(labText(app.lang, "migrationInvalid"));
+  if (status === "migrated") app.tell(labText(app.lang, "migrated"), "ok");
+  if (status === "invalid") app.tell(labText(app.lang, "migrationInvalid"), "warn");
 }
 
 function checkedProject(app: LabApp, record: unknown): ProjectRecord {

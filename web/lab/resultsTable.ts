@@ -39,14 +39,14 @@ export function plainLabel(text: string): string {
 export async function exportResults(app: LabApp): Promise<void> {
   const rows = resultRows(app);
   if (!rows) {
-    app.setStatus(labText(app.lang, "prj_noResults"));
+    app.tell(labText(app.lang, "prj_noResults"));
     return;
   }
   const name = exportName(app, "csv");
   try {
     await saveUserFile(resultsTable(rows), name, "text/csv");
   } catch (error) {
-    app.setStatus(messageOf(error));
+    app.tell(messageOf(error), "warn");
     return;
   }
   app.setStatusFile(labText(app.lang, "prj_resultsExported"), name);

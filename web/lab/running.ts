@@ -9,6 +9,7 @@ import type { LabApp } from "./app.ts";
 import { designRefusal } from "./designKinds.ts";
 import type { RunHandle } from "./editors.ts";
 import { dropRun } from "./modes.ts";
+import { clearError } from "./status.ts";
 
 /** Real seconds that a classroom step plays. */
 const classStepSeconds = 0.1;
@@ -86,6 +87,7 @@ export function onStart(app: LabApp): void {
     if (session.state === "stopped") driver.reset();
     if (session.state === "idle") app.view?.clearPens();
     driver.speed = app.speed;
+    clearError();
     const playing = guard(app, () => driver.play());
     app.refreshUi();
     if (!playing) return;
@@ -129,7 +131,6 @@ export function onStep(app: LabApp): void {
       app.tickCount++;
       sayTime(app);
     });
-    app.updateReadouts();
     if (app.building) app.editor?.afterFrame(session);
   } else if (session.state === "running" || guard(app, () => startIdle(app, session))) {
     app.burst = classStepSeconds;
@@ -219,6 +220,7 @@ export function setParam(app: LabApp, id: string, value: number, quiet = false):
     driver.reset();
     if (!quiet) app.setStatus(labText(app.lang, "paramChanged"));
   }
+  clearError();
   if (next !== app.params[id]) app.fromCase = undefined;
   session.setParameters({ [id]: next });
   app.params = { ...session.parameters };
@@ -234,6 +236,7 @@ export function setEdit(app: LabApp, body: string, value: number): void {
   const { min, max } = movable;
   const along = Math.round(Math.min(Math.max(value, min), max) * 100) / 100;
   if (app.edits[body] === along) return;
+  clearError();
   app.edits = { ...app.edits, [body]: along };
   app.fromCase = undefined;
   app.buildSession();

@@ -12,6 +12,11 @@ export function setStatus(text: string, error = false): void {
   line.className = error ? "error" : "";
 }
 
+/** Takes an error away that no longer holds. */
+export function clearError(): void {
+  if (byId("status").className === "error") setStatus("");
+}
+
 /** "Label: file name", the name kept from translation and from right-to-left order. */
 export function setStatusFile(label: string, fileName: string): void {
   const name = document.createElement("span");
@@ -31,6 +36,12 @@ export function say(app: LabApp, text: string, kind: ToastKind = "info", details
       ? { label: labText(app.lang, "nav_details"), run: () => app.openFiles("reportCard") }
       : undefined;
   showToast(text, kind, action ? { action } : {});
+}
+
+/** Shows a message where it is seen even if the library or a dialog covers the status line. */
+export function tell(app: LabApp, text: string, kind?: ToastKind): void {
+  app.setStatus(text, kind === "bad");
+  app.say(text, kind);
 }
 
 /** Shows that an import, a save or an export was refused; the package check has the details. */

@@ -36,7 +36,7 @@ describe.each(lessons.map(lesson => [lesson.entry.name, lesson] as const))("%s",
   const task = pack.lesson?.builder;
   if (task) {
     it("has circuit challenges that can be solved and have not been", () => {
-      const path = join(library, lesson.entry.group, name, "solutions.json");
+      const path = join(library, lesson.entry.group ?? "", name, "solutions.json");
       const solutions = (existsSync(path) ? readJson(path) : {}) as Record<string, CircuitDesign>;
       const challenges = task.challenges ?? [];
       const solved = (design: CircuitDesign | undefined) =>

@@ -114,7 +114,8 @@ function flowFacts(app: LabApp): FlowFacts | null {
   };
 }
 
-function changedExperiment({ fromCase, edits, pack, params }: LabApp): boolean {
+/** Whether the experiment is another than its author's. */
+export function changedExperiment({ fromCase, edits, pack, params }: LabApp): boolean {
   if (fromCase !== undefined || Object.keys(edits).length > 0) return true;
   return pack?.experiment.parameters.some(p => params[p.id] !== p.default) ?? false;
 }

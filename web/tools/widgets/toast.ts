@@ -59,5 +59,12 @@ function toastContainer(): HTMLElement {
     container.className = "toasts";
     document.body.append(container);
   }
+  // a modal dialog covers everything outside it, and screen readers hear nothing from there
+  const dialog = [...document.querySelectorAll("dialog:modal")].at(-1);
+  if (dialog && !dialog.contains(container)) {
+    const toasts = container;
+    dialog.append(toasts);
+    dialog.addEventListener("close", () => document.body.append(toasts), { once: true });
+  }
   return container;
 }

@@ -1,0 +1,75 @@
+import { test as base, type Page, expect as playwrightExpect } from "@playwright/test";
+
+// What all tests in a browser share: a page that must not report a fault, and the way into the Lab.
+
+/** A busy machine without a graphics card takes seconds for its first picture. */
+export const expect = playwrightExpect.configure({ timeout: 20_000 });
+
+interface Faults {
+  /** Faults that a test brings about itself: what is reported and matches isn't held against it. */
+  expectedFault: RegExp | undefined;
+  faults: string[];
+}
+
+/** Every test fails with a console error, an uncaught error or a breach of the content policy. */
+export const test = base.extend<Faults>({
+  expectedFault: [undefined, { option: true }],
+  faults: [
+    async ({ context, expectedFault }, use) => {
+      const faults: string[] = [];
+      const report = (fault: string) => {
+        if (!expectedFault?.test(fault)) faults.push(fault);
+      };
+      context.on("weberror", error => report(String(error.error().stack)));
+      // a refused style or script is an error of the console
+      context.on("console", message => {
+        if (message.type() === "error") report(`${message.text()} (${message.location().url})`);
+      });
+      await use(faults);
+      playwrightExpect(faults).toEqual([]);
+    },
+    { auto: true },
+  ],
+});
+
+/** What the tests read and do through the page's own hook for automation. */
+export interface LabHook {
+  snapshot(): {
+    loaded: boolean;
+    state: string;
+    lang: string;
+    viewMode: string;
+    params: Record<string, number>;
+    flow: { phase: string } | null;
+    stats: { geometries: number; textures: number } | null;
+  };
+  setParam(id: string, value: number): void;
+  setMode(mode: string): Promise<void>;
+  importBytes(bytes: Uint8Array): Promise<boolean>;
+  screenOf(target: string): { x: number; y: number } | null;
+  program(): { pending: object; inputEvents: object[]; drawn: Record<string, 0 | 1> } | null;
+  persistence(): { state: string };
+  loseContext(): boolean;
+  restoreContext(): boolean;
+  colours(): number;
+}
+
+/** Runs the function in the page, on its hook; it sees nothing of the test around it. */
+export const hook = <Result>(
+  page: Page,
+  read: (lab: LabHook) => Result,
+): Promise<Awaited<Result>> =>
+  page.evaluate(`(${read})(window.__vorn)`) as Promise<Awaited<Result>>;
+
+export const runState = (page: Page) => hook(page, lab => lab.snapshot().state);
+export const parameters = (page: Page) => hook(page, lab => lab.snapshot().params);
+
+/** Opens a library lesson by its address and waits until it can be started. */
+export async function openLesson(page: Page, lesson: string, query = "lang=en"): Promise<void> {
+  await page.goto(`/?${query}&lesson=${lesson}`);
+  await lessonOpen(page);
+}
+
+export async function lessonOpen(page: Page): Promise<void> {
+  await expect(page.locator("#bStart")).toBeEnabled();
+}

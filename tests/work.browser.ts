@@ -1,0 +1,139 @@
+import { readFileSync } from "node:fs";
+import type { Page } from "@playwright/test";
+import { expect, hook, lessonOpen, openLesson, parameters, test } from "./page.ts";
+
+// The learner's work survives what happens to pages, or the page says that it couldn't keep it.
+
+const saveButton = (page: Page) => page.locator("#btnSave");
+
+async function setMass(page: Page, value: string): Promise<void> {
+  await page.locator("#tabControls").click();
+  const mass = page.locator("#pn_mass");
+  await mass.fill(value);
+  await mass.press("Enter");
+}
+
+test("unsaved work outlasts a reload and a look at another lesson", async ({ page }) => {
+  await openLesson(page, "inclined-plane-lesson");
+  await setMass(page, "4");
+  await page.reload();
+  await lessonOpen(page);
+  expect(await parameters(page)).toMatchObject({ mass: 4 });
+  await expect(saveButton(page)).toHaveAttribute("data-state", "dirty");
+
+  await setMass(page, "5");
+  await page.locator("#btnLibrary").click();
+  await page.getByRole("searchbox").fill("circuit");
+  await page
+    .getByRole("button", { name: /An electric circuit/ })
+    .first()
+    .click();
+  await expect(page.locator("#lessonTitle")).toHaveText("An electric circuit");
+  await page.goBack();
+  await expect(page.locator("#status")).toHaveText("Project restored.");
+  expect(await parameters(page)).toMatchObject({ mass: 5 });
+
+  // whoever picks the lesson from the library begins anew
+  await page.locator("#samples").selectOption({ label: "Free fall" }, { force: true });
+  await expect(page.locator("#lessonTitle")).toHaveText("Free fall");
+  await page
+    .locator("#samples")
+    .selectOption({ label: "Friction: slide or stay?" }, { force: true });
+  await expect(page.locator("#lessonTitle")).toHaveText("Friction: slide or stay?");
+  expect(await parameters(page)).toMatchObject({ mass: 1 });
+});
+
+test("a page no longer calls its work saved when another page has saved over it", async ({
+  page,
+  context,
+}) => {
+  await openLesson(page, "inclined-plane-lesson");
+  await saveButton(page).click();
+  await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
+  const other = await context.newPage();
+  await openLesson(other, "circuit-basics");
+  await saveButton(other).click();
+  await expect(saveButton(other)).toHaveAttribute("data-state", "saved");
+  await expect(saveButton(page)).toHaveAttribute("data-state", "dirty");
+});
+
+test("without any storage the page works, says so, and doesn't close over unsaved work", async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException("The quota has been exceeded.", "QuotaExceededError");
+    };
+    Storage.prototype.setItem = refuse;
+    IDBObjectStore.prototype.put = refuse;
+  });
+  await openLesson(page, "inclined-plane-lesson");
+  await setMass(page, "4");
+  await saveButton(page).click();
+  await expect(page.locator("#status")).toHaveText("Could not save: The quota has been exceeded.");
+  await expect(saveButton(page)).toHaveAttribute("data-state", "error");
+
+  const asked = page.waitForEvent("dialog");
+  const reload = page.evaluate("location.reload()");
+  const dialog = await asked;
+  expect(dialog.type()).toBe("beforeunload");
+  await dialog.dismiss();
+  await reload;
+  expect(await parameters(page)).toMatchObject({ mass: 4 });
+});
+
+test("damaged work is refused in words, and the open lesson stays as it is", async ({ page }) => {
+  await openLesson(page, "inclined-plane-lesson");
+  await setMass(page, "4");
+  const [file] = await Promise.all([
+    page.waitForEvent("download"),
+    page.evaluate("document.getElementById('prjExport').click()"),
+  ]);
+  const text = readFileSync(await file.path(), "utf8");
+  const project = JSON.parse(text);
+  project.project.pack = project.project.pack.replace(/.{40}$/, "");
+  for (const damaged of [text.slice(0, -200), JSON.stringify(project)]) {
+    await page.locator("#file").setInputFiles({
+      name: "mine.vornproject",
+      mimeType: "application/json",
+      buffer: Buffer.from(damaged),
+    });
+    await expect(page.locator("#status")).toHaveClass("error");
+    expect(await parameters(page)).toMatchObject({ mass: 4 });
+    await setMass(page, "3");
+    await expect(page.locator("#status")).toHaveText("");
+    await setMass(page, "4");
+  }
+
+  await saveButton(page).click();
+  await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
+  await page.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>(resolve => {
+      const opening = indexedDB.open("vornalis");
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const change = database.transaction("projects", "readwrite");
+    change.objectStore("projects").put({ version: 2 }, "current");
+    await new Promise(resolve => (change.oncomplete = resolve));
+    database.close();
+  });
+  await page.locator("#btnMore").click();
+  await page.locator("#btnLoad").click();
+  await expect(page.locator("#status")).toHaveText(/^Saved project was rejected: /);
+  expect(await parameters(page)).toMatchObject({ mass: 4 });
+});
+
+test("a lost graphics context costs the picture for a moment and nothing else", async ({
+  page,
+}) => {
+  await openLesson(page, "inclined-plane-lesson");
+  await setMass(page, "4");
+  await page.locator("#bStart").click();
+  await hook(page, lab => lab.loseContext());
+  await expect(page.locator("#status")).toHaveText(/^Graphics context lost/);
+  await expect(page.locator("#m_distance")).toHaveText(/^1\.5/);
+  await hook(page, lab => lab.restoreContext());
+  await expect(page.locator("#status")).toHaveText("Graphics restored.");
+  await expect.poll(() => hook(page, lab => lab.colours())).toBeGreaterThan(3);
+  expect(await parameters(page)).toMatchObject({ mass: 4 });
+});

@@ -1,0 +1,56 @@
+import type { LessonPack } from "../../core/src/packs/pack.ts";
+import { type ProjectRecord, validateProject } from "../platform/index.ts";
+import type { LabApp } from "./app.ts";
+import { changedExperiment } from "./panel/flow.ts";
+import { currentProject } from "./project.ts";
+
+// What the learner did to a lesson outlasts a reload and a step back in the history, saved or not.
+// The browser keeps it with the tab: it is gone when the tab is closed, and no other tab sees it.
+
+const keyOf = (pack: LessonPack) => `vornalis.work.${pack.sha256}`;
+
+/** A lesson's work without the lesson, and whether the project store held the same. */
+interface KeptWork extends Omit<ProjectRecord, "pack"> {
+  stored: boolean;
+}
+
+/** Keeps the open lesson's work for this visit; false when there is some and it can't be kept. */
+export function keepWork(app: LabApp): boolean {
+  const { pack } = app;
+  if (!pack || app.preview) return true;
+  const changed = app.editor !== undefined || changedExperiment(app);
+  try {
+    if (changed) {
+      const { pack: _lesson, translations: _kept, ...work } = currentProject(app);
+      const kept: KeptWork = { ...work, stored: app.saves.state === "saved" };
+      sessionStorage.setItem(keyOf(pack), JSON.stringify(kept));
+    } else {
+      sessionStorage.removeItem(keyOf(pack));
+    }
+    return true;
+  } catch {
+    return !changed;
+  }
+}
+
+/** The work of this visit on the lesson. The page's own settings stay as they are. */
+export function keptWork(
+  app: LabApp,
+  pack: LessonPack,
+  bytes: Uint8Array,
+): { project: ProjectRecord; stored: boolean } | undefined {
+  try {
+    const text = sessionStorage.getItem(keyOf(pack));
+    if (text === null) return undefined;
+    const { stored, ...work } = JSON.parse(text) as KeptWork;
+    return { project: validateProject({ ...work, pack: bytes, lang: app.lang }), stored };
+  } catch {
+    // without it the lesson opens as its author made it
+    return undefined;
+  }
+}
+
+/** A page that closes takes unsaved work along only if the learner agrees. */
+export function onLeaving(app: LabApp, event: Event): void {
+  if (!keepWork(app) && app.saves.state !== "saved") event.preventDefault();
+}
