@@ -1,4 +1,3 @@
-import AxeBuilder from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
 import { expect, openLesson, test } from "./page.ts";
 
@@ -34,17 +33,3 @@ test("the library over an open lesson closes with Escape", async ({ page }) => {
   await expect(page.locator("#btnLibrary")).toBeFocused();
   await expect(page.locator("#lessonTitle")).toBeVisible();
 });
-
-for (const address of ["/?lang=en", "/?lang=ru&direction=mechanics", "/studio.html"]) {
-  test(`${address} is accessible and fits a phone`, async ({ page }) => {
-    await page.setViewportSize({ width: 360, height: 740 });
-    await page.goto(address);
-    await expect(page.getByRole("heading", { level: 1 })).not.toBeEmpty();
-    const { violations } = await new AxeBuilder({ page }).analyze();
-    expect(violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)])).toEqual([]);
-    const wider = await page.evaluate(
-      "[document.documentElement, document.getElementById('empty')].some(e => e?.scrollWidth > e?.clientWidth)",
-    );
-    expect(wider).toBe(false);
-  });
-}

@@ -37,8 +37,7 @@ export interface LabHook {
   snapshot(): {
     loaded: boolean;
     state: string;
-    lang: string;
-    viewMode: string;
+    importsOk: number;
     params: Record<string, number>;
     flow: { phase: string } | null;
     stats: { geometries: number; textures: number } | null;
@@ -48,7 +47,6 @@ export interface LabHook {
   importBytes(bytes: Uint8Array): Promise<boolean>;
   screenOf(target: string): { x: number; y: number } | null;
   program(): { pending: object; inputEvents: object[]; drawn: Record<string, 0 | 1> } | null;
-  persistence(): { state: string };
   loseContext(): boolean;
   restoreContext(): boolean;
   colours(): number;

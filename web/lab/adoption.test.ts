@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { samplePack } from "../../core/src/testing/samplePack.ts";
+import type { LabApp } from "./app.ts";
 import type { EditorContext, LessonEditor } from "./editors.ts";
+import type { ImportOptions } from "./opening.ts";
 import { pagelessLab } from "./testing.ts";
+import { keepWork } from "./visit.ts";
 
 // an editor for the lessons that have goals; its design is the number of edits
 const editors: TestEditor[] = [];
@@ -54,8 +57,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-async function open(app: ReturnType<typeof pagelessLab>["app"], bytes: Uint8Array) {
-  const opened = app.importBytes(bytes);
+async function open(app: LabApp, bytes: Uint8Array, options?: ImportOptions) {
+  const opened = app.importBytes(bytes, "lesson", options);
   await vi.advanceTimersByTimeAsync(1);
   expect(await opened).toBe(true);
 }
@@ -105,6 +108,26 @@ test("saved work comes back as it was, and the learner hears of a design that do
   expect(said.at(-1)).toBe("does not fit");
   await vi.advanceTimersByTimeAsync(5000);
   expect(store.saves).toHaveLength(1);
+});
+
+test("a design goes on after a reload, whether the device has it or not", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+  });
+  const lesson = buildLesson("first");
+  const before = pagelessLab();
+  await open(before.app, lesson);
+  editors[0]!.edit();
+  keepWork(before.app);
+
+  const { app, store } = pagelessLab();
+  await open(app, lesson, { resume: true });
+  expect(editors.at(-1)?.design).toBe(1);
+  expect([app.saves.state, store.saves]).toEqual(["dirty", []]);
+  await open(app, lesson);
+  expect(editors.at(-1)?.design).toBe(0);
 });
 
 test("a refused lesson leaves the open one alone; one whose editor fails opens as an experiment", async () => {

@@ -74,7 +74,7 @@ export async function adopt(
   } catch (failure) {
     missing(failure);
   }
-  uncoverLesson(app);
+  const leaving = uncoverLesson(app);
   try {
     const usual = app.classroom.on ? "guided" : "build";
     enterMode(app, project?.builder?.mode ?? options.mode ?? usual);
@@ -85,6 +85,8 @@ export async function adopt(
     enterMode(app, "guided");
   }
   app.translate();
+  // the button that was pressed is gone; a keyboard goes on from the lesson's title
+  if (leaving) byId("lessonTitle").focus();
   app.sheet.show("task");
   try {
     await loadStage(app);
@@ -159,14 +161,13 @@ function makeEditor(
   });
 }
 
-/** Takes the library off the stage. */
-function uncoverLesson(app: LabApp): void {
+/** Takes the library off the stage; tells whether the focus was in it. */
+function uncoverLesson(app: LabApp): boolean {
   const library = byId("empty");
   const leaving = library.contains(document.activeElement);
   library.hidden = true;
   document.body.classList.remove("home");
   app.libraryShown(false);
   setHidden(byId("viewbar"), !app.view);
-  // the button that was pressed is gone; a keyboard goes on from the lesson's title
-  if (leaving) byId("lessonTitle").focus();
+  return leaving;
 }

@@ -1,8 +1,8 @@
-import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import type { LessonPack, PackProblem } from "../../core/src/packs/pack.ts";
 import type { VornError } from "../../core/src/protocol/error.ts";
+import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { RunSession } from "../../core/src/run/session.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
 import {
@@ -72,7 +72,8 @@ export type GraphicsSetting = "auto" | "low" | "normal";
  * The operations are written in the modules beside this file, by concern; here is the map of them.
  */
 export class LabApp {
-  readonly registry = createEngineRegistry();
+  /** The engines; there once the first pack is checked. */
+  registry!: EngineRegistry;
   store: ProjectStore;
   storeName = "IndexedDB";
   /** The caller brought its own store, which then stays in use. */
@@ -236,6 +237,7 @@ export class LabApp {
   importFile = (file: File, done: () => void) => opening.importFile(this, file, done);
   importBytes = (bytes: Uint8Array, name?: string, options?: opening.ImportOptions) =>
     opening.importBytes(this, bytes, name, options);
+  checkPack = (bytes: Uint8Array) => opening.checkPack(this, bytes);
   importTranslation = (bytes: Uint8Array, name: string) =>
     translations.importTranslation(this, bytes, name);
   removeLessonTranslation = (tag: string) => translations.removeLessonTranslation(this, tag);

@@ -57,7 +57,10 @@ export class ClassroomBar {
     });
     this.more = makeButton({ id: "clsMore", label: "", icon: "more", iconOnly: true });
     this.link = button("clsLink", "link", () => this.openLink());
-    this.exit = button("clsExit", "close", () => this.set(false));
+    this.exit = button("clsExit", "close", () => {
+      this.set(false);
+      byId("btnClass").focus();
+    });
     this.keys.className = "cls-keys";
     this.note.className = "cls-note";
     this.note.setAttribute("role", "status");
@@ -171,11 +174,7 @@ export class ClassroomBar {
         </div>`,
       dialog,
     );
-    dialog.addEventListener("close", () => {
-      dialog.remove();
-      // the link's own item is in a closed menu
-      this.more.focus();
-    });
+    dialog.addEventListener("close", () => dialog.remove());
     document.body.append(dialog);
     dialog.showModal();
     byId("clsCopy").focus();

@@ -107,6 +107,8 @@ function wireHeader(app: LabApp): void {
   onClick("btnOpen", () => input.click());
   input.addEventListener("change", () => {
     const file = input.files?.[0];
+    // the files dialog would cover what opens
+    byId<HTMLDialogElement>("filesDialog").close();
     if (file) app.importFile(file, () => (input.value = ""));
   });
 }

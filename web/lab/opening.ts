@@ -1,4 +1,4 @@
-import { checkPack } from "../../core/src/packs/check.ts";
+import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
 import type { HistoryManner, LabApp } from "./app.ts";
@@ -126,6 +126,13 @@ export async function importBytes(
   }
 }
 
+/** Checks a pack, with engines and checks that are fetched when they are first needed. */
+export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackCheckReport> {
+  const code = await import("./lessonCode.ts");
+  app.registry ??= code.createEngineRegistry();
+  return code.checkPack(bytes, app.registry);
+}
+
 async function importPack(
   app: LabApp,
   bytes: Uint8Array,
@@ -138,7 +145,7 @@ async function importPack(
   // the check holds the page, so the status is painted first
   await new Promise(resolve => setTimeout(resolve));
 
-  const report = checkPack(bytes, app.registry);
+  const report = await app.checkPack(bytes);
   app.report = report;
   app.lastError = undefined;
   if (!report.pack) {

@@ -1,4 +1,3 @@
-import { checkPack } from "../../core/src/packs/check.ts";
 import { findPackLocaleFor, packText } from "../../core/src/packs/pack.ts";
 import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
@@ -161,7 +160,7 @@ export async function savedWork(app: LabApp): Promise<SavedWork | undefined> {
   if (record === undefined) return undefined;
   const { savedAt, pack: bytes } = validateProject(record);
   if (app.savedLesson?.savedAt !== savedAt) {
-    app.savedLesson = { savedAt, pack: checkPack(bytes, app.registry).pack };
+    app.savedLesson = { savedAt, pack: (await app.checkPack(bytes)).pack };
   }
   const { pack } = app.savedLesson;
   if (!pack) return undefined;
@@ -239,9 +238,9 @@ export async function useNativeStore(app: LabApp, bridge: NativeProjectBridge): 
   if (status === "invalid") app.tell(labText(app.lang, "migrationInvalid"), "warn");
 }
 
-function checkedProject(app: LabApp, record: unknown): ProjectRecord {
+async function checkedProject(app: LabApp, record: unknown): Promise<ProjectRecord> {
   const project = validateProject(record);
-  const { error } = checkPack(project.pack, app.registry);
+  const { error } = await app.checkPack(project.pack);
   if (error) throw new Error(`${error.code}: ${error.message}`);
   return project;
 }

@@ -18,7 +18,7 @@ export interface Migration {
 export async function migrateToNativeStore(
   browser: Pick<ProjectStore, "load">,
   device: NativeProjectStore,
-  validate: (record: unknown) => ProjectRecord,
+  validate: (record: unknown) => ProjectRecord | Promise<ProjectRecord>,
 ): Promise<Migration> {
   const marker = await device.loadBytes("migration");
   if (marker && JSON.parse(decodeUtf8(marker.bytes))?.done === true) return { status: "already" };
@@ -31,14 +31,14 @@ export async function migrateToNativeStore(
 async function move(
   browser: Pick<ProjectStore, "load">,
   device: NativeProjectStore,
-  validate: (record: unknown) => ProjectRecord,
+  validate: (record: unknown) => ProjectRecord | Promise<ProjectRecord>,
 ): Promise<Migration> {
   if (await device.loadBytes("current")) return { status: "native-newer" };
   const record = await browser.load();
   if (record === undefined) return { status: "nothing" };
   let project: ProjectRecord;
   try {
-    project = validate(record);
+    project = await validate(record);
   } catch (error) {
     return { status: "invalid", detail: messageOf(error) };
   }

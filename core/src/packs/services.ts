@@ -1,5 +1,5 @@
 import { sha256 } from "@noble/hashes/sha2.js";
-import { Inflate } from "fflate";
+import { inflateSync } from "fflate";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
 import { schemaByName } from "./schemas.ts";
@@ -23,30 +23,11 @@ export function sha256Hex(content: string | Uint8Array): string {
   return hex;
 }
 
-/** Small pieces keep a decompression bomb's overshoot to one piece of output. */
-const inputPiece = 4096;
-
-export function inflateRaw(compressed: Uint8Array, cap: number): Uint8Array {
-  const pieces: Uint8Array[] = [];
-  let total = 0;
-  let ended = false;
-  const inflate = new Inflate((piece, final) => {
-    total += piece.length;
-    if (total > cap) throw new Error("output exceeds the declared size");
-    pieces.push(piece);
-    ended ||= final;
-  });
-  for (let at = 0; at === 0 || at < compressed.length; at += inputPiece) {
-    const end = Math.min(at + inputPiece, compressed.length);
-    inflate.push(compressed.subarray(at, end), end === compressed.length);
-  }
-  if (!ended) throw new Error("unexpected end of the data");
-  const output = new Uint8Array(total);
-  let at = 0;
-  for (const piece of pieces) {
-    output.set(piece, at);
-    at += piece.length;
-  }
+/** The output is as large as allowed from the start: growing it would cost more than the work. */
+export function inflateRaw(compressed: Uint8Array, limit: number): Uint8Array {
+  if (compressed.length === 0) throw new Error("unexpected end of the data");
+  const output = inflateSync(compressed, { out: new Uint8Array(limit + 1) });
+  if (output.length > limit) throw new Error("output exceeds the declared size");
   return output;
 }
 

@@ -33,7 +33,7 @@ type Five<T> = [T, T, T, T, T];
  */
 export class ContactShades {
   readonly mesh = new Mesh<InstancedBufferGeometry, ShaderMaterial>(
-    new InstancedBufferGeometry(),
+    sheets(),
     shadeMaterial(),
   );
   /** The sun throws shadows as well, so that only contact itself still needs a shade. */
@@ -52,13 +52,10 @@ export class ContactShades {
     this.casters = casters;
     this.surfaces = surfaces;
     this.mesh.geometry.dispose();
-    this.mesh.geometry = new InstancedBufferGeometry();
+    this.mesh.geometry = sheets();
     this.mesh.visible = casters.length > 0 && surfaces.length > 0;
     if (!this.mesh.visible) return;
-    const sheet = new PlaneGeometry(2, 2).rotateX(-Math.PI / 2);
     const { geometry } = this.mesh;
-    geometry.setIndex(sheet.index);
-    geometry.setAttribute("position", sheet.getAttribute("position"));
     for (const [name, size] of attributeSizes) {
       const values = new Float32Array(casters.length * size);
       geometry.setAttribute(name, new InstancedBufferAttribute(values, size));
@@ -109,6 +106,15 @@ export class ContactShades {
     this.mesh.geometry.dispose();
     this.mesh.material.dispose();
   }
+}
+
+/** A level sheet, to be drawn once for each shade. */
+function sheets(): InstancedBufferGeometry {
+  const sheet = new PlaneGeometry(2, 2).rotateX(-Math.PI / 2);
+  const geometry = new InstancedBufferGeometry();
+  geometry.setIndex(sheet.index);
+  geometry.setAttribute("position", sheet.getAttribute("position"));
+  return geometry;
 }
 
 interface Footprint {

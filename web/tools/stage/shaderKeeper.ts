@@ -1,4 +1,14 @@
-import { BoxGeometry, type Camera, Group, Mesh, type Scene, type WebGLRenderer } from "three";
+import {
+  BoxGeometry,
+  BufferGeometry,
+  type Camera,
+  Group,
+  Line,
+  LineBasicMaterial,
+  Mesh,
+  type Scene,
+  type WebGLRenderer,
+} from "three";
 import { chipContent, sceneMaterial } from "./materials.ts";
 
 /**
@@ -18,7 +28,10 @@ export class ShaderKeeper {
       const material = sceneMaterial({ id: "sample", baseColor: [1, 1, 1, opacity] }, low);
       this.samples.add(new Mesh(new BoxGeometry(), material));
     }
+    this.samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
     renderer.compile(this.samples, camera, scene);
+    // what the stage itself holds, as the ground, is there already but hidden so far
+    renderer.compile(scene, camera);
   }
 
   dispose(): void {

@@ -6,6 +6,7 @@ import {
   Quaternion,
   Scene,
   SRGBColorSpace,
+  Vector2,
   Vector3,
   WebGLRenderer,
 } from "three";
@@ -319,9 +320,14 @@ export class View3D {
   }
 
   resize(width: number, height: number): void {
-    this.cameras.resize(width, height);
-    this.renderer.setPixelRatio(this.pixelRatio());
-    this.renderer.setSize(this.cameras.width, this.cameras.height, false);
+    const { cameras, renderer } = this;
+    cameras.resize(width, height);
+    // even to the size that it has, the canvas changes only once the graphics chip has nothing to do
+    const size = renderer.getSize(new Vector2());
+    const same = size.x === cameras.width && size.y === cameras.height;
+    if (same && renderer.getPixelRatio() === this.pixelRatio()) return;
+    renderer.setPixelRatio(this.pixelRatio());
+    renderer.setSize(cameras.width, cameras.height, false);
   }
 
   holdCamera(on: boolean, panAllowed = false): void {

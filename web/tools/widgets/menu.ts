@@ -54,9 +54,16 @@ export function bindMenuButton(button: HTMLElement, list: HTMLElement): MenuHand
     event.preventDefault();
     open();
   });
-  list.addEventListener("click", event => {
-    if ((event.target as Element).closest("[role=menuitem]")) close();
-  });
+  // before the item acts: a dialog that it opens gives the focus back to the button
+  list.addEventListener(
+    "click",
+    event => {
+      if (!(event.target as Element).closest("[role=menuitem]")) return;
+      close();
+      button.focus();
+    },
+    { capture: true },
+  );
   list.addEventListener("keydown", event => {
     if (event.key === "Tab") return close();
     if (event.key === "Escape") {

@@ -1,0 +1,116 @@
+import AxeBuilder from "@axe-core/playwright";
+import type { Page } from "@playwright/test";
+import { expect, lessonOpen, openLesson, runState, test } from "./page.ts";
+
+// The page for those who read it with a screen reader, from right to left, or work without a mouse.
+
+async function expectAccessible(page: Page, place: string): Promise<void> {
+  // the page has no frames, for which the check would open another page each time
+  const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
+  const found = violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
+  const wider = await page.evaluate(() =>
+    [document.documentElement, document.getElementById("empty")].some(
+      element => element && element.scrollWidth > element.clientWidth,
+    ),
+  );
+  expect({ place, found, wider }).toEqual({ place, found: [], wider: false });
+}
+
+for (const [lang, width] of [
+  ["en", 1280],
+  ["ar-XB", 360],
+] as const) {
+  test.describe(`in ${lang} at ${width} pixels`, () => {
+    test.use({ viewport: { width, height: 740 } });
+
+    test("the library, the menu and the dialogs are accessible and fit", async ({ page }) => {
+      await page.goto(`/studio.html?lang=${lang}`);
+      await expect(page.getByRole("heading", { level: 1 })).not.toBeEmpty();
+      await expectAccessible(page, "studio");
+      await page.goto(`/?lang=${lang}`);
+      await expect(page.locator(".home-build").first()).toBeVisible();
+      await expectAccessible(page, "home");
+
+      await page.locator("#btnMore").click();
+      await expectAccessible(page, "menu");
+      await page.locator("#btnFiles").click();
+      for (const card of await page.locator("#filesDialog details:not([open]) > summary").all()) {
+        if (await card.isVisible()) await card.click();
+      }
+      await expectAccessible(page, "files");
+      await page.keyboard.press("Escape");
+      await page.locator("#btnLang").click();
+      await expectAccessible(page, "languages");
+      await page.keyboard.press("Escape");
+
+      await page.locator(".lib-dir.art-logic").click();
+      await expectAccessible(page, "library");
+    });
+
+    test("a lesson and the classroom mode are accessible and fit", async ({ page }) => {
+      await openLesson(page, "smart-alarm", `lang=${lang}`);
+      for (const tab of ["tabTask", "tabControls", "tabTeacher"]) {
+        await page.locator(`#${tab}`).click();
+        await expectAccessible(page, tab);
+      }
+      await page.locator("#bStart").click();
+      await expect(page.locator("#logicIo button").first()).toBeVisible();
+      await page.locator("#bPause").click();
+      await expectAccessible(page, "results");
+
+      await page.locator("#btnClass").click();
+      await expectAccessible(page, "classroom");
+      await page.locator("#clsMore").click();
+      await page.locator("#clsLink").click();
+      await expectAccessible(page, "link for students");
+    });
+  });
+}
+
+test("a lesson is found, set, run and left by the keyboard alone", async ({ page }) => {
+  const focused = page.locator(":focus");
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  /** Goes on with Tab until the control has the focus, which must show at every stop. */
+  const tabTo = async (selector: string) => {
+    for (let stops = 0; stops < 60; stops++) {
+      await press("Tab");
+      if ((await focused.count()) === 0) continue; // the end of the page
+      await expect(focused).toBeInViewport();
+      await expect(focused).not.toHaveCSS("outline-style", "none");
+      if (await focused.evaluate((element, wanted) => element.matches(wanted), selector)) return;
+    }
+    throw new Error(`Tab doesn't lead to ${selector}`);
+  };
+
+  await page.goto("/?lang=en");
+  await tabTo("[type=search]");
+  await page.keyboard.type("slide or stay");
+  await tabTo(".lib-lesson");
+  await press("Enter");
+  await lessonOpen(page);
+  await expect(page.locator("#lessonTitle")).toBeFocused();
+
+  await tabTo("#tabTask");
+  await press("ArrowRight");
+  await tabTo("#pr_angle");
+  await press("End");
+  await expect(page.locator("#pn_angle")).toHaveValue("45");
+  await tabTo("#bStart");
+  await press("Enter");
+  await expect(page.locator("#bPause")).toBeFocused();
+  await expect.poll(() => runState(page)).toBe("stopped");
+
+  // what opens over the page gives the focus back
+  await tabTo("#btnMore");
+  await press("Enter", "End", "Enter");
+  await expect(page.locator("#filesClose")).toBeFocused();
+  await press("Escape");
+  await expect(page.locator("#btnMore")).toBeFocused();
+  await tabTo("#btnLibrary");
+  await press("Enter");
+  await expect(page.getByRole("searchbox")).toBeFocused();
+  await press("Escape");
+  await expect(page.locator("#btnLibrary")).toBeFocused();
+});

@@ -1,0 +1,42 @@
+import { readFileSync } from "node:fs";
+import { expect, hook, openLesson, test } from "./page.ts";
+
+const files: string[] = JSON.parse(readFileSync("public/packs/catalog.json", "utf8")).map(
+  (entry: { file: string }) => entry.file,
+);
+
+test("twenty lessons leave no more on the graphics card than one", async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 });
+  await page.addInitScript(() => {
+    const contexts = new Set<unknown>();
+    const { getContext } = HTMLCanvasElement.prototype;
+    HTMLCanvasElement.prototype.getContext = function (
+      this: HTMLCanvasElement,
+      kind: string,
+      ...options: unknown[]
+    ) {
+      const context = Reflect.apply(getContext, this, [kind, ...options]);
+      if (kind.startsWith("webgl") && context) contexts.add(context);
+      return context;
+    } as typeof getContext;
+    Object.assign(window, { contexts });
+  });
+  const held = async () => {
+    // what the last frame needed is only known once it is drawn
+    await hook(page, lab => lab.colours());
+    const stats = await hook(page, lab => lab.snapshot().stats);
+    return { geometries: stats?.geometries, textures: stats?.textures };
+  };
+
+  await openLesson(page, "inclined-plane");
+  const before = await held();
+  expect(before.geometries).toBeGreaterThan(3);
+  const opened = () => hook(page, lab => lab.snapshot().importsOk);
+  for (const file of [...files, ...files.slice(0, 3), files[0]!]) {
+    const next = (await opened()) + 1;
+    await page.locator("#samples").selectOption(file, { force: true });
+    await expect.poll(opened, { intervals: [50] }).toBe(next);
+  }
+  expect(await held()).toEqual(before);
+  expect(await page.evaluate("window.contexts.size")).toBe(1);
+});

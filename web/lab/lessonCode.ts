@@ -1,0 +1,5 @@
+// The engines and the check of lesson packs: the largest part of the page's code. The library needs
+// none of it, so the page fetches this module by itself.
+
+export { createEngineRegistry } from "../../core/src/engines/index.ts";
+export { checkPack } from "../../core/src/packs/check.ts";
