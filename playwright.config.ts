@@ -15,8 +15,13 @@ export default defineConfig({
     baseURL: `http://localhost:${port}`,
     launchOptions: {
       executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
-      // WebGL 2 without a graphics card
-      args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
+      // WebGL 2 without a graphics card; the page itself is drawn faster without it
+      args: [
+        "--use-angle=swiftshader",
+        "--enable-unsafe-swiftshader",
+        "--disable-gpu-rasterization",
+        "--disable-gpu-compositing",
+      ],
     },
   },
   webServer: {

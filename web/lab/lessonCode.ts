@@ -2,4 +2,6 @@
 // none of it, so the page fetches this module by itself.
 
 export { createEngineRegistry } from "../../core/src/engines/index.ts";
+export { readZipArchive } from "../../core/src/packs/archive.ts";
 export { checkPack } from "../../core/src/packs/check.ts";
+export { loadPack } from "../../core/src/packs/loadPack.ts";

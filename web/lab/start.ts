@@ -14,6 +14,7 @@ import { watchLayout } from "./layout.ts";
 import { LibraryScreen } from "./library.ts";
 import { startOffline } from "./offline.ts";
 import { LessonSheet } from "./panel/sheet.ts";
+import { warmUp } from "./warmUp.ts";
 
 /** Brings the page up; everything that a learner can reach works when it resolves. */
 export async function start(app: LabApp): Promise<void> {
@@ -46,6 +47,8 @@ export async function start(app: LabApp): Promise<void> {
   app.viewOpened = openView(app, query);
   (window as { __vorn?: object }).__vorn = app.testHook();
   if (app.bench) void app.runBench(query);
+  // what fails here fails again, and is told, when a lesson is opened
+  else if (!app.preview) routed.then(() => warmUp(app)).catch(() => {});
   if (app.preview) {
     window.parent.postMessage({ type: "vornalis-preview-ready" }, location.origin);
   }

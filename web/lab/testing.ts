@@ -1,4 +1,5 @@
 import { vi } from "vitest";
+import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
 import { LabApp } from "./app.ts";
 
@@ -35,6 +36,7 @@ export function pagelessLab(store = new MemoryStore()) {
   vi.stubGlobal("requestAnimationFrame", () => 0);
 
   const app = new LabApp(store);
+  app.registry = createEngineRegistry();
   const said: string[] = [];
   const drawing = [
     ...["translate", "refreshUi", "resize", "libraryShown", "address", "say"],

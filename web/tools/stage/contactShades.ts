@@ -32,10 +32,7 @@ type Five<T> = [T, T, T, T, T];
  * It shows where a thing touches, and costs next to nothing.
  */
 export class ContactShades {
-  readonly mesh = new Mesh<InstancedBufferGeometry, ShaderMaterial>(
-    sheets(),
-    shadeMaterial(),
-  );
+  readonly mesh = new Mesh<InstancedBufferGeometry, ShaderMaterial>(sheets(), shadeMaterial());
   /** The sun throws shadows as well, so that only contact itself still needs a shade. */
   besideShadows = false;
   private casters: readonly Mesh[] = [];

@@ -18,20 +18,32 @@ import { chipContent, sceneMaterial } from "./materials.ts";
 export class ShaderKeeper {
   private samples: Group | undefined;
   private low = false;
+  private ready = false;
 
-  keep(renderer: WebGLRenderer, scene: Scene, camera: Camera, low: boolean): void {
-    if (this.samples && this.low === low) return;
+  /** Tells whether all is compiled. To draw earlier would hold up the page until it is. */
+  keep(renderer: WebGLRenderer, scene: Scene, camera: Camera, low: boolean): boolean {
+    if (this.samples && this.low === low) return this.ready;
     this.dispose();
     this.low = low;
-    this.samples = new Group();
+    this.ready = false;
+    const samples = new Group();
+    this.samples = samples;
     for (const opacity of [1, 0.5]) {
       const material = sceneMaterial({ id: "sample", baseColor: [1, 1, 1, opacity] }, low);
-      this.samples.add(new Mesh(new BoxGeometry(), material));
+      samples.add(new Mesh(new BoxGeometry(), material));
     }
-    this.samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
-    renderer.compile(this.samples, camera, scene);
-    // what the stage itself holds, as the ground, is there already but hidden so far
-    renderer.compile(scene, camera);
+    samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
+    void Promise.all([
+      renderer.compileAsync(samples, camera, scene),
+      // what the stage itself holds, as the ground, is there already but hidden so far
+      renderer.compileAsync(scene, camera),
+    ]).then(() => {
+      if (this.samples !== samples) return;
+      // the renderer would ask the graphics chip about each of them in the first picture
+      for (const program of renderer.info.programs ?? []) program.getUniforms();
+      this.ready = true;
+    });
+    return false;
   }
 
   dispose(): void {

@@ -386,6 +386,7 @@ export class View3D {
       this.pictures.drawAtRest(scene, camera);
       return -1;
     }
+    if (!this.shaders.keep(this.renderer, scene, this.camera, this.low)) return -1;
     const start = performance.now();
     this.cameras.controls.update();
     this.dirty = false;
@@ -396,7 +397,6 @@ export class View3D {
       this.renderer.shadowMap.needsUpdate = true;
     }
     this.overlays.sizeMarkers(camera, this.cameras.height);
-    this.shaders.keep(this.renderer, scene, camera, this.low);
     this.pictures.drawFrame(scene, camera, this.low);
     return performance.now() - start;
   }

@@ -1,0 +1,43 @@
+import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
+import type { LabApp } from "./app.ts";
+import { labBasePath } from "./catalog.ts";
+import { makeGuidedRun } from "./running.ts";
+
+/**
+ * Makes a visit's first lesson open as quickly as the next ones: while the learner still looks for
+ * one, the page fetches the code and opens a lesson behind the library, up to its picture. It does
+ * so in short steps, between which it answers, and gives up when a lesson is asked for.
+ */
+export async function warmUp(app: LabApp): Promise<void> {
+  const [sample] = app.catalog;
+  if (app.pack || !sample) return;
+  const { readZipArchive, loadPack } = await import("./lessonCode.ts");
+  const response = await fetch(`${labBasePath}packs/${sample.file}`);
+  if (!response.ok) return;
+  const bytes = new Uint8Array(await response.arrayBuffer());
+
+  const steps = [
+    () => readZipArchive(bytes),
+    () => loadPack(bytes),
+    () => app.checkPack(bytes),
+    () => app.viewOpened,
+    async () => {
+      const { pack } = await app.checkPack(bytes);
+      if (!pack || app.busy) return;
+      const { session } = makeGuidedRun(app, pack, { edits: {}, movable: undefined });
+      const scene = resolveVisualLinks(pack.scene, pack.mechanism, session.parameters);
+      // it stays there, unseen, until a lesson takes its place
+      await app.view?.load({ scene, files: pack.files }, session.bodies());
+    },
+  ];
+  for (const step of steps) {
+    await idle();
+    if (app.pack || app.busy) return;
+    await step();
+  }
+}
+
+function idle(): Promise<unknown> {
+  // not every browser tells when it is idle
+  return new Promise(resolve => (window.requestIdleCallback ?? setTimeout)(resolve));
+}
