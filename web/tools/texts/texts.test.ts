@@ -42,6 +42,7 @@ test("knows which measurements speak in words", () => {
     ["hit:s1:2", "1", undefined],
     ["stable", "s", undefined],
     ["checkpoint_time:c1", "s", "notReached"],
+    ["output_first_on:walk", "s", "notReached"],
     ["min_clearance", "mm", "none"],
     [undefined, "1", undefined],
   ] as const;
