@@ -100,7 +100,8 @@ export function applyGraphics(app: LabApp, low: boolean): void {
 }
 
 export function refreshGfxNote(app: LabApp): void {
-  byId<HTMLSelectElement>("gfx").value = app.gfxSetting;
+  const setting = byId<HTMLSelectElement>("gfx");
+  if (setting.value !== app.gfxSetting) setting.value = app.gfxSetting;
   const { why, value = "" } = app.gfxWhy;
   const mode = labText(app.lang, app.low ? "modeLow" : "modeNormal");
   const reason = labText(app.lang, `gfxWhy_${why}`, { value });

@@ -20,6 +20,8 @@ export async function warmUp(app: LabApp): Promise<void> {
     () => readZipArchive(bytes),
     () => loadPack(bytes),
     () => app.checkPack(bytes),
+    // the panel lists what a lesson asks for, and the browser reads its rules for the first list only
+    () => new Intl.ListFormat(app.lang),
     () => app.viewOpened,
     async () => {
       const { pack } = await app.checkPack(bytes);

@@ -320,9 +320,16 @@ export class View3D {
   }
 
   resize(width: number, height: number): void {
-    const { cameras, renderer } = this;
-    cameras.resize(width, height);
-    // even to the size that it has, the canvas changes only once the graphics chip has nothing to do
+    this.cameras.resize(width, height);
+    this.dirty = true;
+  }
+
+  /**
+   * Gives the canvas its size right before it is drawn: that empties it, and waits for all that the
+   * graphics chip is doing.
+   */
+  private fitCanvas(): void {
+    const { renderer, cameras } = this;
     const size = renderer.getSize(new Vector2());
     const same = size.x === cameras.width && size.y === cameras.height;
     if (same && renderer.getPixelRatio() === this.pixelRatio()) return;
@@ -397,6 +404,7 @@ export class View3D {
       this.renderer.shadowMap.needsUpdate = true;
     }
     this.overlays.sizeMarkers(camera, this.cameras.height);
+    this.fitCanvas();
     this.pictures.drawFrame(scene, camera, this.low);
     return performance.now() - start;
   }
