@@ -2,10 +2,10 @@ import { existsSync, readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
+import { availableParallelism, loadavg, tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
 import { type Figure, median } from "./figure.ts";
 
 const coldLoads = 10;
@@ -59,7 +59,10 @@ export async function figures(): Promise<Figure[]> {
     // WebGL 2 without a graphics card
     const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
     browser = await chromium.launch({ executablePath, args });
+    const busy = (100 * loadavg()[0]!) / availableParallelism();
     return [
+      // other programs make every figure below worse
+      { name: "load of the machine before it", value: busy, unit: "%" },
       ...(await start(browser, address)),
       ...(await openings(browser, address)),
       ...(await frames(browser, address)),
@@ -110,37 +113,69 @@ async function visit(browser: Browser, address: string): Promise<Page> {
   return page;
 }
 
-/** Waits until what the page does for later is done. */
+/** As long as a learner looks for a lesson, at the least. */
 async function settle(page: Page): Promise<void> {
   await page.waitForFunction(() => window.__vorn?.snapshot().webgl);
-  await page.waitForLoadState("networkidle");
+  await page.waitForTimeout(2000);
+}
+
+/**
+ * When a page that nobody watches says that it is ready. A page that Playwright opens reports its
+ * requests with the place in the script that made them, for which the browser parses it once more.
+ */
+async function coldLoad(session: CDPSession, address: string): Promise<number> {
+  const { browserContextId } = await session.send("Target.createBrowserContext");
+  const { targetId } = await session.send("Target.createTarget", {
+    url: "about:blank",
+    browserContextId,
+    ...size,
+  });
+  const { sessionId } = await session.send("Target.attachToTarget", { targetId, flatten: false });
+  let id = 0;
+  const send = async (method: string, params: object) => {
+    const message = JSON.stringify({ id: ++id, method, params });
+    const answer = new Promise<string>(resolve =>
+      session.once("Target.receivedMessageFromTarget", event => resolve(event.message)),
+    );
+    await session.send("Target.sendMessageToTarget", { sessionId, message });
+    return JSON.parse(await answer).result;
+  };
+  // the new tab itself is there before anybody enters an address
+  await new Promise(resolve => setTimeout(resolve, 500));
+  await send("Page.navigate", { url: address });
+  let ready: number | undefined;
+  while (!ready) {
+    // rarely, as each question takes the page's time
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    const expression = "window.__vorn?.timing().readyMs";
+    ready = (await send("Runtime.evaluate", { expression })).result.value;
+  }
+  await session.send("Target.disposeBrowserContext", { browserContextId });
+  return ready;
 }
 
 async function start(browser: Browser, address: string): Promise<Figure[]> {
+  const session = await browser.newBrowserCDPSession();
+  // the first one also starts what the browser itself needs
+  await coldLoad(session, address);
   const times: number[] = [];
-  let first = 0;
-  let later = 0;
-  // the first one also starts what the browser itself needs, and isn't counted
-  for (let load = 0; load <= coldLoads; load++) {
-    const page = await visit(browser, address);
-    if (load > 0) times.push(await page.evaluate(() => window.__vorn?.timing().readyMs ?? 0));
-    if (load === coldLoads) {
-      await settle(page);
-      [first, later] = await page.evaluate(() => {
-        const ready = window.__vorn?.timing().readyMs ?? 0;
-        const code = performance
-          .getEntriesByType("resource")
-          .filter(({ name }) => /\.(js|css)$/.test(name)) as PerformanceResourceTiming[];
-        const sum = (files: PerformanceResourceTiming[]) =>
-          files.reduce((total, file) => total + file.encodedBodySize, 0) / 1000;
-        return [
-          sum(code.filter(file => file.startTime < ready)),
-          sum(code.filter(file => file.startTime >= ready)),
-        ] as const;
-      });
-    }
-    await page.context().close();
-  }
+  while (times.length < coldLoads) times.push(await coldLoad(session, address));
+
+  const page = await visit(browser, address);
+  await settle(page);
+  const [first, later] = await page.evaluate(() => {
+    const ready = window.__vorn?.timing().readyMs ?? 0;
+    const code = performance
+      .getEntriesByType("resource")
+      .filter(({ name }) => /\.(js|css)$/.test(name)) as PerformanceResourceTiming[];
+    const sum = (files: PerformanceResourceTiming[]) =>
+      files.reduce((total, file) => total + file.encodedBodySize, 0) / 1000;
+    return [
+      sum(code.filter(file => file.startTime < ready)),
+      sum(code.filter(file => file.startTime >= ready)),
+    ] as const;
+  });
+  await page.context().close();
   return [
     { name: `ready, median of ${coldLoads} cold loads`, value: median(times), unit: "ms" },
     { name: "ready, the quickest of them", value: Math.min(...times), unit: "ms" },
@@ -195,7 +230,10 @@ async function openLesson(page: Page, title: string): Promise<number> {
     };
     addEventListener("click", tapped, { capture: true, once: true });
   });
-  await page.locator(".lib-lesson").first().click();
+  const card = page.locator(".lib-lesson").first();
+  await card.hover();
+  await page.waitForTimeout(300);
+  await card.click();
   await page.waitForFunction(() => window.__opened?.drawn);
   return page.evaluate(() => (window.__opened?.drawn ?? 0) - (window.__opened?.tapped ?? 0));
 }

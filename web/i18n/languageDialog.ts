@@ -38,14 +38,13 @@ interface LanguageOption {
   dir?: Direction;
 }
 
-const choices = [
-  automatic,
-  appSourceLanguage,
-  ...knownLanguages
+/** What the dialog offers. The browser's rules for sorting words take long to load, so only now. */
+function offeredChoices(): string[] {
+  const others = knownLanguages
     .filter(({ tag }) => tag !== appSourceLanguage)
-    .toSorted((a, b) => a.english.localeCompare(b.english, "en"))
-    .map(({ tag }) => tag),
-];
+    .toSorted((a, b) => a.english.localeCompare(b.english, "en"));
+  return [automatic, appSourceLanguage, ...others.map(({ tag }) => tag)];
+}
 
 /** Lets the reader pick the page's language. The dialog stays open and speaks the new language. */
 export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogElement {
@@ -55,6 +54,7 @@ export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogEl
   dialog.className = "langdlg";
   dialog.setAttribute("aria-labelledby", "langTitle");
 
+  const choices = offeredChoices();
   let query = "";
   let applying: string | undefined;
   let changed = false;

@@ -42,7 +42,6 @@ export function wire(app: LabApp): void {
   keepLessonBarInPlace();
   document.addEventListener("keydown", event => editorKeys(app, event));
   new ResizeObserver(() => app.fitHeader()).observe(requireElement(".appbar"));
-  void document.fonts.ready.then(() => app.fitHeader());
 }
 
 function requireElement(selector: string): Element {

@@ -93,8 +93,12 @@ function chooseGraphics(app: LabApp, query: URLSearchParams): void {
  * it comes when the library can be used already; opening a lesson waits for it.
  */
 async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
+  const without = () => {
+    byId("gl").hidden = true;
+    byId("noWebgl").hidden = false;
+  };
+  if (query.get("webgl") === "off") return without();
   try {
-    if (query.get("webgl") === "off") throw new Error("switched off by the address");
     const { View3D } = await import("../tools/stage/view3d.ts");
     const view = new View3D(byId<HTMLCanvasElement>("gl"), app.low, lost =>
       app.setStatus(labText(app.lang, lost ? "ctxLost" : "ctxBack")),
@@ -113,8 +117,7 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
     app.resize();
   } catch (error) {
     console.warn("WebGL view failed:", error);
-    byId("gl").hidden = true;
-    byId("noWebgl").hidden = false;
+    without();
   }
 }
 

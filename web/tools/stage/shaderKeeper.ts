@@ -6,6 +6,7 @@ import {
   Line,
   LineBasicMaterial,
   Mesh,
+  type Object3D,
   type Scene,
   type WebGLRenderer,
 } from "three";
@@ -33,10 +34,16 @@ export class ShaderKeeper {
       samples.add(new Mesh(new BoxGeometry(), material));
     }
     samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
+    // without this extension nobody can tell when they are done, and asking for it leaves a warning
+    const tells = renderer.extensions.has("KHR_parallel_shader_compile");
+    const compile = (things: Object3D) =>
+      tells
+        ? renderer.compileAsync(things, camera, scene)
+        : renderer.compile(things, camera, scene);
     void Promise.all([
-      renderer.compileAsync(samples, camera, scene),
+      compile(samples),
       // what the stage itself holds, as the ground, is there already but hidden so far
-      renderer.compileAsync(scene, camera),
+      compile(scene),
     ]).then(() => {
       if (this.samples !== samples) return;
       // the renderer would ask the graphics chip about each of them in the first picture
