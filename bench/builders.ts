@@ -12,8 +12,8 @@ import type {
   LogicBuilderTask,
   LogicDesign,
 } from "../core/src/packs/documents/builderTasks.ts";
-import { samplePack } from "../core/src/run/samplePack.ts";
 import { RunSession } from "../core/src/run/session.ts";
+import { samplePack } from "../core/src/testing/loadedPack.ts";
 import { type Figure, medianMs } from "./figure.ts";
 
 const runs = 50;

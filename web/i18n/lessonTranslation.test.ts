@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
-import { samplePack } from "../../core/src/run/samplePack.ts";
+import { samplePack } from "../../core/src/testing/loadedPack.ts";
 import {
   applyLessonTranslation,
   checkLessonTranslation,

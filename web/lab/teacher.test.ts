@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { samplePack, slopeParameters } from "../../core/src/run/samplePack.ts";
+import { samplePack, slopeParameters } from "../../core/src/testing/loadedPack.ts";
 import { teacherSummary } from "./teacher.ts";
 
 test("the teacher's view gathers the lesson, in the teacher's language where it has one", () => {

@@ -1,3 +1,4 @@
+import type { LessonPack } from "../../core/src/packs/pack.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";
@@ -16,15 +17,17 @@ export async function warmUp(app: LabApp): Promise<void> {
   if (!response.ok) return;
   const bytes = new Uint8Array(await response.arrayBuffer());
 
+  let pack: LessonPack | null = null;
   const steps = [
     () => readZipArchive(bytes),
     () => loadPack(bytes),
-    () => app.checkPack(bytes),
+    async () => {
+      ({ pack } = await app.checkPack(bytes));
+    },
     // the panel lists what a lesson asks for, and the browser reads its rules for the first list only
     () => new Intl.ListFormat(app.lang),
     () => app.viewOpened,
     async () => {
-      const { pack } = await app.checkPack(bytes);
       if (!pack || app.busy) return;
       const { session } = makeGuidedRun(app, pack, { edits: {}, movable: undefined });
       const scene = resolveVisualLinks(pack.scene, pack.mechanism, session.parameters);

@@ -3,6 +3,7 @@ import { createEngineRegistry } from "../engines/index.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
 import type { DesignGoal } from "../packs/documents/designEditor.ts";
 import type { VornError } from "../protocol/error.ts";
+import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
 import { designKindRules, designKinds } from "./designKinds.ts";
 import {
   checkDesignGoals,
@@ -11,7 +12,6 @@ import {
   mergeDesign,
   runExpectedCase,
 } from "./designRuns.ts";
-import { samplePack, slopeParameters, slopeScene } from "./samplePack.ts";
 
 const registry = createEngineRegistry();
 

@@ -4,8 +4,8 @@ import type { ExperimentDocument, Measurement } from "../packs/documents/experim
 import type { LogicDocument } from "../packs/documents/logic.ts";
 import type { LessonPack } from "../packs/pack.ts";
 import type { VornError } from "../protocol/error.ts";
+import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
 import { resolveDesignParams, resolveParameters, resolveScene } from "./resolve.ts";
-import { samplePack, slopeParameters, slopeScene } from "./samplePack.ts";
 import { RunSession } from "./session.ts";
 
 const registry = createEngineRegistry();

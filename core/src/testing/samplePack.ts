@@ -1,6 +1,6 @@
 import { jsonFileBytes, type PackFile, writePack } from "../packs/archiveWriter.ts";
 import type { PackManifest } from "../packs/documents/manifest.ts";
-import { samplePack as loadedPack } from "../run/samplePack.ts";
+import { samplePack as loadedPack } from "./loadedPack.ts";
 
 /** The parts of a small sound pack, loosely typed so that a test can break them. */
 export interface SamplePack {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { samplePack, slopeParameters, slopeScene } from "../../../core/src/run/samplePack.ts";
+import { samplePack, slopeParameters, slopeScene } from "../../../core/src/testing/loadedPack.ts";
 import { pagelessLab } from "../testing.ts";
 
 afterEach(() => vi.unstubAllGlobals());

@@ -1,6 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import type { CircuitSolution } from "../../../core/src/engines/electrical-dc/solve.ts";
 import { pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
@@ -61,7 +62,7 @@ function valueText(
   words: SpecialValueWords,
   moving: boolean,
 ): string {
-  const value = Object.hasOwn(values, id) ? values[id] : undefined;
+  const value = entryOf(values, id);
   const special = specialValueText(kind, value, words);
   if (special !== null) return special;
   if (count && value !== undefined && Number.isInteger(value)) return formatPlainNumber(value);

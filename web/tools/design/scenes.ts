@@ -113,11 +113,3 @@ export function rangeOf(
 ): readonly [low: number, high: number] {
   return values.length > 0 ? [Math.min(...values), Math.max(...values)] : fallback;
 }
-
-/** The entry of that id in a report; an id may be the name of something that every object has. */
-export function entryOf<Value>(
-  record: Readonly<Record<string, Value>> | undefined,
-  id: string,
-): Value | undefined {
-  return record && Object.hasOwn(record, id) ? record[id] : undefined;
-}

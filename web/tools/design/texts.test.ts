@@ -7,7 +7,7 @@ import { instabilityError } from "../../../core/src/engines/structures/instabili
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import { overheatingError } from "../../../core/src/engines/thermal/overheating.ts";
 import type { EngineError } from "../../../core/src/protocol/engine.ts";
-import { samplePack } from "../../../core/src/run/samplePack.ts";
+import { samplePack } from "../../../core/src/testing/loadedPack.ts";
 import { programEngineError } from "./program/texts.ts";
 import { scaleTicks } from "./scaleLegend.ts";
 import { structureEngineError } from "./structure/texts.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ExperimentDocument } from "../../../core/src/packs/documents/experiment.ts";
-import { samplePack, slopeParameters, slopeScene } from "../../../core/src/run/samplePack.ts";
+import { samplePack, slopeParameters, slopeScene } from "../../../core/src/testing/loadedPack.ts";
 import {
   expectedCases,
   lessonSummary,

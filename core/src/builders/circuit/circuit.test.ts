@@ -6,8 +6,8 @@ import type {
   CircuitDesignWire,
   CircuitPart,
 } from "../../packs/documents/builderTasks.ts";
-import { samplePack } from "../../run/samplePack.ts";
 import { RunSession } from "../../run/session.ts";
+import { samplePack } from "../../testing/loadedPack.ts";
 import { circuitLabPack, circuitSignature, compileCircuitDesign } from "./compile.ts";
 import { circuitPortPosition } from "./parts.ts";
 import { circuitBuilderMetrics, circuitPartReadings } from "./readings.ts";

@@ -7,8 +7,8 @@ import type {
   LogicPart,
   LogicPortRef,
 } from "../../packs/documents/builderTasks.ts";
-import { samplePack } from "../../run/samplePack.ts";
 import { RunSession } from "../../run/session.ts";
+import { samplePack } from "../../testing/loadedPack.ts";
 import { runLogicChallenge, runLogicSteps } from "./challenge.ts";
 import { compileLogicDesign } from "./compile.ts";
 import { snapLogicPart } from "./geometry.ts";

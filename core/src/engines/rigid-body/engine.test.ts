@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { EngineClient } from "../../protocol/client.ts";
 import type { EngineSnapshot, EngineState } from "../../protocol/messages.ts";
 import { resolveScene } from "../../run/resolve.ts";
-import { samplePack, slopeScene } from "../../run/samplePack.ts";
+import { samplePack, slopeScene } from "../../testing/loadedPack.ts";
 import { RigidBodyEngine } from "./engine.ts";
 import type { ResolvedBody, ResolvedScene } from "./scene.ts";
 

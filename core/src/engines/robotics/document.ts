@@ -87,8 +87,6 @@ export const robotLimits = {
   trail: 300,
 } as const;
 
-export { radiansPerDegree } from "../../protocol/math.ts";
-
 const id = ref("id");
 const num = ref("num");
 const named = { nameKey: ref("localeKey") };

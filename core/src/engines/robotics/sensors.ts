@@ -1,4 +1,5 @@
-import { type RobotField, type RobotSensor, radiansPerDegree } from "./document.ts";
+import { radiansPerDegree } from "../../protocol/math.ts";
+import type { RobotField, RobotSensor } from "./document.ts";
 import { onLine, rayDistance } from "./field.ts";
 
 /** What a sensor reads on a robot: 0 or 1 for a line, centimetres with one decimal for a distance. */

@@ -1,4 +1,4 @@
-import { roundTo } from "../../protocol/math.ts";
+import { radiansPerDegree, roundTo } from "../../protocol/math.ts";
 import type { BodyState } from "../../protocol/messages.ts";
 import {
   type InputValues,
@@ -7,13 +7,7 @@ import {
   type ProgramReport,
 } from "../automation/machine.ts";
 import { Readings, roundReading, secondsOf } from "../readings.ts";
-import {
-  type MotorSide,
-  motorSides,
-  type RobotDesign,
-  radiansPerDegree,
-  robotLimits,
-} from "./document.ts";
+import { type MotorSide, motorSides, type RobotDesign, robotLimits } from "./document.ts";
 import { obstacleClearance, robotBlocked, robotRadius } from "./field.ts";
 import { sensorReading } from "./sensors.ts";
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { samplePack } from "../../run/samplePack.ts";
 import { type Change, cases, lessonOn } from "../../testing/lessonProblems.ts";
+import { samplePack } from "../../testing/loadedPack.ts";
 import type { DesignDocument } from "../documents/design.ts";
 import type { DesignKind } from "../documents/designKindNames.ts";
 import { checkEditorOptions } from "./editorOptions.ts";

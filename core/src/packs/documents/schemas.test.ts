@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { loadSchema, validateJson } from "../../protocol/schema.ts";
-import { samplePack, slopeParameters, slopeScene } from "../../run/samplePack.ts";
+import { samplePack, slopeParameters, slopeScene } from "../../testing/loadedPack.ts";
 import { packSchemas } from "../schemas.ts";
 
 test("every schema keeps to what the validator understands", () => {

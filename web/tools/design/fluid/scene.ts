@@ -5,6 +5,7 @@ import type {
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidReport } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import type { VisualShape } from "../../../../core/src/packs/documents/scene.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import {
   addVectors,
   scaleVector,
@@ -20,7 +21,6 @@ import {
   cylinder,
   type DesignScene,
   designScene,
-  entryOf,
   mainView,
   rangeOf,
   simplified,

@@ -3,13 +3,13 @@ import type {
   StructureDesign,
   StructureMember,
 } from "../../../../core/src/engines/structures/document.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import {
   box,
   cylinder,
   type DesignScene,
   designScene,
-  entryOf,
   frontView,
   mainView,
   rangeOf,

@@ -2,12 +2,12 @@ import { nothing, render } from "lit-html";
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../../core/src/packs/pack.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { type ChartPoint, thinSeries } from "../../charts/axes.ts";
 import { lineChart } from "../../charts/lineChart.ts";
-import { entryOf } from "../scenes.ts";
 import { type ThermalNamer, temperatureText } from "./texts.ts";
 
 /** The temperatures of a run so far; a long run gets coarser, never shorter. */

@@ -5,6 +5,7 @@ import type {
   ThermalMaterial,
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";
@@ -14,7 +15,6 @@ import {
   cylinder,
   type DesignScene,
   designScene,
-  entryOf,
   mainView,
   rangeOf,
   solid,
