@@ -11,7 +11,7 @@ import type {
   CircuitDesign,
   LogicBuilderTask,
   LogicDesign,
-} from "../core/src/packs/documents/builderTasks.ts";
+} from "../core/src/lesson/builderTasks.ts";
 import { RunSession } from "../core/src/run/session.ts";
 import { samplePack } from "../core/src/testing/loadedPack.ts";
 import { type Figure, medianMs } from "./figure.ts";

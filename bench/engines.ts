@@ -1,5 +1,5 @@
+import type { LessonPack } from "../core/src/lesson/pack.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
-import type { LessonPack } from "../core/src/packs/pack.ts";
 import { RunSession } from "../core/src/run/session.ts";
 import { type Figure, median } from "./figure.ts";
 import { libraryLessons, registry } from "./library.ts";

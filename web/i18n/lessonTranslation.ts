@@ -2,8 +2,8 @@ import {
   engineIdPattern,
   localeKeyPattern,
   localeTagPattern,
-} from "../../core/src/packs/documents/common.ts";
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+} from "../../core/src/documents/common.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { platform } from "../../core/src/protocol/platform.ts";
 import { placeholderNames } from "./languageTags.ts";

@@ -1,4 +1,4 @@
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import type { BuilderState, ProjectRecord } from "../platform/index.ts";
 import { type SceneTool, sceneTools } from "../tools/index.ts";
 import type { LabApp } from "./app.ts";

@@ -1,6 +1,6 @@
+import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
-import type { LessonPack, PackProblem } from "../../core/src/packs/pack.ts";
 import type { VornError } from "../../core/src/protocol/error.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { RunSession } from "../../core/src/run/session.ts";

@@ -1,10 +1,10 @@
+import type { DesignDocument } from "../../core/src/designs/design.ts";
 import type { ProgramDesign } from "../../core/src/engines/automation/document.ts";
 import type { RobotDesign } from "../../core/src/engines/robotics/document.ts";
 import type { StructureReport } from "../../core/src/engines/structures/analysis.ts";
 import type { StructureDesign } from "../../core/src/engines/structures/document.ts";
 import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
-import type { DesignDocument } from "../../core/src/packs/documents/design.ts";
-import { type LessonPack, packText } from "../../core/src/packs/pack.ts";
+import { type LessonPack, packText } from "../../core/src/lesson/pack.ts";
 import { plainMessage, type VornError } from "../../core/src/protocol/error.ts";
 import type { DesignReport } from "../../core/src/protocol/messages.ts";
 import {

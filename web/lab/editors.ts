@@ -1,6 +1,6 @@
-import type { DesignDocument } from "../../core/src/packs/documents/design.ts";
-import type { LogicComponent, LogicDocument } from "../../core/src/packs/documents/logic.ts";
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { DesignDocument } from "../../core/src/designs/design.ts";
+import type { LogicComponent, LogicDocument } from "../../core/src/documents/logic.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import type { DesignReport } from "../../core/src/protocol/messages.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { LogicSignals } from "../../core/src/run/logicSignals.ts";

@@ -1,6 +1,6 @@
 import type { CircuitSolution } from "../../core/src/engines/electrical-dc/solve.ts";
 import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
-import { findPackLocaleFor, packText } from "../../core/src/packs/pack.ts";
+import { findPackLocaleFor, packText } from "../../core/src/lesson/pack.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { NativeProjectStore } from "../platform/index.ts";
 import { type BoardTarget, stripMinusOneSuffix, stripYesNoSuffix } from "../tools/index.ts";

@@ -1,4 +1,4 @@
-import { findPackLocaleFor, packText } from "../../core/src/packs/pack.ts";
+import { findPackLocaleFor, packText } from "../../core/src/lesson/pack.ts";
 import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import {

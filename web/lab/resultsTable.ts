@@ -1,4 +1,4 @@
-import { packText } from "../../core/src/packs/pack.ts";
+import { packText } from "../../core/src/lesson/pack.ts";
 import { messageOf } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { saveUserFile } from "../platform/index.ts";

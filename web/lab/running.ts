@@ -1,4 +1,4 @@
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { visualsUseParams } from "../../core/src/run/resolve.ts";
 import { RunSession, type RunState } from "../../core/src/run/session.ts";

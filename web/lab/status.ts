@@ -1,4 +1,4 @@
-import type { PackProblem } from "../../core/src/packs/pack.ts";
+import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import { messageOf, plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { errorText, showToast, type ToastKind } from "../tools/index.ts";

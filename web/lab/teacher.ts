@@ -1,5 +1,5 @@
 import { html, nothing, render } from "lit-html";
-import { type LessonPack, packText, pickPackLocale } from "../../core/src/packs/pack.ts";
+import { type LessonPack, packText, pickPackLocale } from "../../core/src/lesson/pack.ts";
 import { roundTo } from "../../core/src/protocol/math.ts";
 import { runExpectedCase } from "../../core/src/run/designRuns.ts";
 import { labText } from "../i18n/labTexts.ts";

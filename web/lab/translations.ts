@@ -1,4 +1,4 @@
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";

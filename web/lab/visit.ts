@@ -1,4 +1,4 @@
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { type ProjectRecord, validateProject } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
 import { changedExperiment } from "./panel/flow.ts";

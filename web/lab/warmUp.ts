@@ -1,4 +1,4 @@
-import type { LessonPack } from "../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";

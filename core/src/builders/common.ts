@@ -1,4 +1,4 @@
-import type { LessonPack } from "../packs/pack.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import { engineErrorCode } from "../protocol/client.ts";
 import { VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";

@@ -1,4 +1,4 @@
-import type { DesignValueInfo } from "../run/designKinds.ts";
+import type { DesignValueInfo } from "../designs/kinds.ts";
 import { isDesignId, refuseDesign } from "./designEngine.ts";
 
 /** The bounds of a quantity, both included, and its unit, if any, as refusals write it. */

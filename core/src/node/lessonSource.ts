@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { EntryName, FileRole, PackManifest } from "../documents/manifest.ts";
 import { jsonFileBytes, type PackFile } from "../packs/archiveWriter.ts";
-import type { EntryName, FileRole, PackManifest } from "../packs/documents/manifest.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import { VornError } from "../protocol/error.ts";
 

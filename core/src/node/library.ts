@@ -2,13 +2,13 @@ import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { logicLimits } from "../builders/logic/offer.ts";
 import { mechanismLimits } from "../builders/mechanism/offer.ts";
+import type { PackManifest, PackResources } from "../documents/manifest.ts";
+import { coreVersion, type LessonPack, nextVersionBound, packText } from "../lesson/pack.ts";
 import { writePack } from "../packs/archiveWriter.ts";
 import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import { packResourceUse } from "../packs/checks/index.ts";
-import type { PackManifest, PackResources } from "../packs/documents/manifest.ts";
 import { loadPack } from "../packs/loadPack.ts";
-import { coreVersion, type LessonPack, nextVersionBound, packText } from "../packs/pack.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import {

@@ -13,9 +13,9 @@ import { inspect } from "node:util";
 import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import "./index.ts";
 import { createEngineRegistry } from "../engines/index.ts";
+import type { PackProblem } from "../lesson/pack.ts";
 import { archiveLimits } from "../packs/archive.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
-import type { PackProblem } from "../packs/pack.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
 

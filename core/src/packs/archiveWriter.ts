@@ -1,7 +1,7 @@
 import { deflateSync } from "fflate";
+import type { ContentEntry, FileRole, PackManifest } from "../documents/manifest.ts";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { platform } from "../protocol/platform.ts";
-import type { ContentEntry, FileRole, PackManifest } from "./documents/manifest.ts";
 
 /** 1 January 1980: the same files give the same archive whenever they are written. */
 export const zipDosDate = 33;

@@ -1,17 +1,17 @@
 import { expect, test } from "vitest";
 import { createEngineRegistry } from "../engines/index.ts";
-import { decodeUtf8, encodeUtf8 } from "../protocol/bytes.ts";
-import { type SamplePack, samplePack } from "../testing/samplePack.ts";
-import { readZipArchive } from "./archive.ts";
-import { type PackFile, writePack, writeZip } from "./archiveWriter.ts";
-import { checkPack } from "./check.ts";
 import {
   findPackLocaleFor,
   type LessonPack,
   localeFallbackChain,
   packText,
   pickPackLocale,
-} from "./pack.ts";
+} from "../lesson/pack.ts";
+import { decodeUtf8, encodeUtf8 } from "../protocol/bytes.ts";
+import { type SamplePack, samplePack } from "../testing/samplePack.ts";
+import { readZipArchive } from "./archive.ts";
+import { type PackFile, writePack, writeZip } from "./archiveWriter.ts";
+import { checkPack } from "./check.ts";
 
 const registry = createEngineRegistry();
 

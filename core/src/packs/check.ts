@@ -1,9 +1,9 @@
+import { coreVersion, type LessonPack, type PackProblem } from "../lesson/pack.ts";
 import { plainMessage, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { versionInRange } from "../protocol/versions.ts";
 import { checkPackSemantics, packResourceUse } from "./checks/index.ts";
 import { loadPack } from "./loadPack.ts";
-import { coreVersion, type LessonPack, type PackProblem } from "./pack.ts";
 
 const stageNames = [
   "archive",

@@ -1,11 +1,11 @@
+import type { PackLocale } from "../documents/locale.ts";
+import type { EntryName, FileRole, PackManifest } from "../documents/manifest.ts";
+import { formatVersionAtLeast, type LessonPack } from "../lesson/pack.ts";
 import { VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
 import { loadSchema, validateJson } from "../protocol/schema.ts";
 import { readZipArchive } from "./archive.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
-import type { PackLocale } from "./documents/locale.ts";
-import type { EntryName, FileRole, PackManifest } from "./documents/manifest.ts";
-import { formatVersionAtLeast, type LessonPack } from "./pack.ts";
 import { parseStrictJson } from "./strictJson.ts";
 
 /** The documents that a pack may do without, in reading order, and the format that brought each. */

@@ -1,14 +1,14 @@
+import { designSchema } from "../designs/design.ts";
+import { circuitSchema } from "../documents/circuit.ts";
+import { experimentSchema } from "../documents/experiment.ts";
+import { localeSchema } from "../documents/locale.ts";
+import { logicSchema } from "../documents/logic.ts";
+import { manifestSchema } from "../documents/manifest.ts";
+import { mechanismSchema } from "../documents/mechanism.ts";
+import { sceneSchema } from "../documents/scene.ts";
+import { lessonSchema } from "../lesson/lesson.ts";
 import { engineApiSchema } from "../protocol/messages.ts";
 import type { JsonSchema } from "../protocol/platform.ts";
-import { circuitSchema } from "./documents/circuit.ts";
-import { designSchema } from "./documents/design.ts";
-import { experimentSchema } from "./documents/experiment.ts";
-import { lessonSchema } from "./documents/lesson.ts";
-import { localeSchema } from "./documents/locale.ts";
-import { logicSchema } from "./documents/logic.ts";
-import { manifestSchema } from "./documents/manifest.ts";
-import { mechanismSchema } from "./documents/mechanism.ts";
-import { sceneSchema } from "./documents/scene.ts";
 
 /** The schemas of the pack documents and of the engine protocol, by name. */
 export const packSchemas: ReadonlyMap<string, JsonSchema> = new Map<string, JsonSchema>([

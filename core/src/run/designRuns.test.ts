@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
+import { designKindRules, designKinds } from "../designs/kinds.ts";
 import { createEngineRegistry } from "../engines/index.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
-import type { DesignGoal } from "../packs/documents/designEditor.ts";
+import type { DesignGoal } from "../lesson/designEditor.ts";
 import type { VornError } from "../protocol/error.ts";
 import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
-import { designKindRules, designKinds } from "./designKinds.ts";
 import {
   checkDesignGoals,
   goalHolds,

@@ -1,6 +1,6 @@
-import type { DesignDocument } from "../packs/documents/design.ts";
-import type { DesignChallenge, DesignGoal, DesignPatch } from "../packs/documents/designEditor.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import type { DesignDocument } from "../designs/design.ts";
+import type { DesignChallenge, DesignGoal, DesignPatch } from "../lesson/designEditor.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import type { ClientOptions } from "../protocol/client.ts";
 import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";

@@ -1,6 +1,6 @@
+import type { LogicDocument } from "../documents/logic.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
-import type { LogicDocument } from "../packs/documents/logic.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import { subtractVectors, type Vector3, vectorLength } from "../protocol/math.ts";
 import type { BodyState, EngineState, JointState } from "../protocol/messages.ts";
 import { type LogicSignals, logicSignalValue } from "./logicSignals.ts";

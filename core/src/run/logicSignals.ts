@@ -1,5 +1,5 @@
+import type { LogicDocument } from "../documents/logic.ts";
 import { logicPorts } from "../engines/digital-logic/ports.ts";
-import type { LogicDocument } from "../packs/documents/logic.ts";
 import { entryOf } from "../protocol/entries.ts";
 
 /** The part of the logic engine's report that names signals. */

@@ -1,6 +1,6 @@
+import type { Measurement } from "../documents/experiment.ts";
 import type { CircuitSolution } from "../engines/electrical-dc/solve.ts";
-import type { Measurement } from "../packs/documents/experiment.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import { normalizeDegrees, vectorLength } from "../protocol/math.ts";

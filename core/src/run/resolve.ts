@@ -1,7 +1,4 @@
-import type { ResolvedCircuit } from "../engines/electrical-dc/circuit.ts";
-import type { ResolvedMechanism } from "../engines/kinematics/mechanism.ts";
-import type { ResolvedBody, ResolvedScene } from "../engines/rigid-body/scene.ts";
-import type { CircuitDocument } from "../packs/documents/circuit.ts";
+import type { CircuitDocument } from "../documents/circuit.ts";
 import {
   type Bindable,
   isParamRef,
@@ -9,16 +6,14 @@ import {
   type RotationOf,
   throughBinding,
   type Vector3Of,
-} from "../packs/documents/common.ts";
-import type {
-  LogicComponent,
-  LogicDocument,
-  LogicEvent,
-  LogicWire,
-} from "../packs/documents/logic.ts";
-import type { MechanismDocument } from "../packs/documents/mechanism.ts";
-import type { SceneBody, SceneDocument, SceneVisual } from "../packs/documents/scene.ts";
-import type { LessonPack } from "../packs/pack.ts";
+} from "../documents/common.ts";
+import type { LogicComponent, LogicDocument, LogicEvent, LogicWire } from "../documents/logic.ts";
+import type { MechanismDocument } from "../documents/mechanism.ts";
+import type { SceneBody, SceneDocument, SceneVisual } from "../documents/scene.ts";
+import type { ResolvedCircuit } from "../engines/electrical-dc/circuit.ts";
+import type { ResolvedMechanism } from "../engines/kinematics/mechanism.ts";
+import type { ResolvedBody, ResolvedScene } from "../engines/rigid-body/scene.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import {

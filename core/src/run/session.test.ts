@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
+import type { ExperimentDocument, Measurement } from "../documents/experiment.ts";
+import type { LogicDocument } from "../documents/logic.ts";
 import { createEngineRegistry } from "../engines/index.ts";
-import type { ExperimentDocument, Measurement } from "../packs/documents/experiment.ts";
-import type { LogicDocument } from "../packs/documents/logic.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 import type { VornError } from "../protocol/error.ts";
 import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
 import { resolveDesignParams, resolveParameters, resolveScene } from "./resolve.ts";

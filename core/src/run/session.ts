@@ -1,9 +1,9 @@
+import type { DesignDocument } from "../designs/design.ts";
+import type { ExperimentDeterminism, StopCondition } from "../documents/experiment.ts";
 import type { ProgramDesign, ProgramInput } from "../engines/automation/document.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import type { RobotDesign } from "../engines/robotics/document.ts";
-import type { DesignDocument } from "../packs/documents/design.ts";
-import type { ExperimentDeterminism, StopCondition } from "../packs/documents/experiment.ts";
-import { type LessonPack, requiredEngine } from "../packs/pack.ts";
+import { type LessonPack, requiredEngine } from "../lesson/pack.ts";
 import type { ClientOptions, EngineClient } from "../protocol/client.ts";
 import { VornError } from "../protocol/error.ts";
 import {

@@ -1,6 +1,6 @@
-import type { ExperimentDeterminism, ExperimentDocument } from "../packs/documents/experiment.ts";
-import type { SceneBody, SceneDocument } from "../packs/documents/scene.ts";
-import type { LessonPack } from "../packs/pack.ts";
+import type { ExperimentDeterminism, ExperimentDocument } from "../documents/experiment.ts";
+import type { SceneBody, SceneDocument } from "../documents/scene.ts";
+import type { LessonPack } from "../lesson/pack.ts";
 
 export interface PackParts
   extends Partial<Pick<LessonPack, "circuit" | "mechanism" | "logic" | "design" | "lesson">> {

@@ -1,5 +1,5 @@
+import type { PackManifest } from "../documents/manifest.ts";
 import { jsonFileBytes, type PackFile, writePack } from "../packs/archiveWriter.ts";
-import type { PackManifest } from "../packs/documents/manifest.ts";
 import { samplePack as loadedPack } from "./loadedPack.ts";
 
 /** The parts of a small sound pack, loosely typed so that a test can break them. */

@@ -1,12 +1,12 @@
 import { html, nothing, render } from "lit-html";
-import type { LessonDocument } from "../../../core/src/packs/documents/lesson.ts";
+import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import { type LessonPack, packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
 import {
   explanationTexts,
   formatLessonNumber,
   runPhase,
-} from "../../../core/src/packs/expressions.ts";
-import { type LessonPack, packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
-import { roundTo } from "../../../core/src/protocol/math.ts";
+} from "../../../core/src/run/expressions.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { resolveNumber } from "../../../core/src/run/resolve.ts";
 import { labText } from "../../i18n/labTexts.ts";

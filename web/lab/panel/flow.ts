@@ -1,5 +1,5 @@
 import { html, nothing, render } from "lit-html";
-import { packText } from "../../../core/src/packs/pack.ts";
+import { packText } from "../../../core/src/lesson/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
 import type { LabApp } from "../app.ts";

@@ -1,8 +1,8 @@
 import { html, nothing, render } from "lit-html";
+import { isParamRef } from "../../../core/src/documents/common.ts";
+import type { LogicComponent } from "../../../core/src/documents/logic.ts";
 import { logicPorts } from "../../../core/src/engines/digital-logic/ports.ts";
-import { isParamRef } from "../../../core/src/packs/documents/common.ts";
-import type { LogicComponent } from "../../../core/src/packs/documents/logic.ts";
-import { packText } from "../../../core/src/packs/pack.ts";
+import { packText } from "../../../core/src/lesson/pack.ts";
 import { logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { joinPath } from "../../i18n/languageTags.ts";

@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
-import { packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";

@@ -3,7 +3,7 @@ import type { ProgramDesign } from "../../../core/src/engines/automation/documen
 import type { ProgramReport } from "../../../core/src/engines/automation/machine.ts";
 import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
 import type { RobotReport } from "../../../core/src/engines/robotics/simulation.ts";
-import type { LessonPack } from "../../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import { labText } from "../../i18n/labTexts.ts";

@@ -1,6 +1,6 @@
 import { html, nothing, render } from "lit-html";
 import type { CircuitSolution } from "../../../core/src/engines/electrical-dc/solve.ts";
-import { pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { labText } from "../../i18n/labTexts.ts";

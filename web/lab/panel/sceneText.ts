@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { packText, pickPackLocale } from "../../../core/src/packs/pack.ts";
+import { packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import type { LabApp } from "../app.ts";
 import { byId } from "../dom.ts";

@@ -4,7 +4,7 @@ import {
   type LessonPack,
   packText,
   pickPackLocale,
-} from "../../../core/src/packs/pack.ts";
+} from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { autonymOf, primaryLanguage, pseudoLocales } from "../../i18n/languageTags.ts";
 import { markContentTexts } from "../../i18n/textCatalog.ts";

@@ -3,7 +3,7 @@ import type { ControlReport } from "../../../core/src/engines/control-systems/lo
 import type { FluidReport } from "../../../core/src/engines/fluid-networks/solution.ts";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../core/src/engines/thermal/readings.ts";
-import type { LessonPack } from "../../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import {
   controlColours,

@@ -1,8 +1,5 @@
-import type {
-  CircuitComponent,
-  CircuitDocument,
-} from "../../../core/src/packs/documents/circuit.ts";
-import type { SceneDocument, SceneVisual } from "../../../core/src/packs/documents/scene.ts";
+import type { CircuitComponent, CircuitDocument } from "../../../core/src/documents/circuit.ts";
+import type { SceneDocument, SceneVisual } from "../../../core/src/documents/scene.ts";
 import { type PlanPoint, type PlanSegment, planSegment } from "./planSegment.ts";
 import { type Cell, extent, type Run, straightLine, WireGrid } from "./wireRouting.ts";
 

@@ -1,7 +1,7 @@
+import type { CircuitDocument } from "../../../core/src/documents/circuit.ts";
+import type { Bindable } from "../../../core/src/documents/common.ts";
 import type { CircuitSolution } from "../../../core/src/engines/electrical-dc/solve.ts";
-import type { CircuitDocument } from "../../../core/src/packs/documents/circuit.ts";
-import type { Bindable } from "../../../core/src/packs/documents/common.ts";
-import { type LessonPack, packText } from "../../../core/src/packs/pack.ts";
+import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { resolveNumber } from "../../../core/src/run/resolve.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { layoutSchematic, type SchematicLayout, type SchematicPart } from "./circuitLayout.ts";

@@ -13,18 +13,18 @@ import {
 } from "../../../core/src/builders/logic/offer.ts";
 import { routeLogicWire } from "../../../core/src/builders/logic/route.ts";
 import type {
+  LogicComponent,
+  LogicDocument,
+  LogicPort,
+} from "../../../core/src/documents/logic.ts";
+import type { SceneDocument } from "../../../core/src/documents/scene.ts";
+import type {
   LogicBuilderTask,
   LogicDesign,
   LogicDesignWire,
   LogicPart,
   LogicPartType,
-} from "../../../core/src/packs/documents/builderTasks.ts";
-import type {
-  LogicComponent,
-  LogicDocument,
-  LogicPort,
-} from "../../../core/src/packs/documents/logic.ts";
-import type { SceneDocument } from "../../../core/src/packs/documents/scene.ts";
+} from "../../../core/src/lesson/builderTasks.ts";
 import { type PlanPoint, planPosition } from "./planSegment.ts";
 
 /** A lesson's own circuit as a design that the builder's board can show but not change. */

@@ -1,5 +1,5 @@
-import type { LogicDocument } from "../../../core/src/packs/documents/logic.ts";
-import { type LessonPack, packText } from "../../../core/src/packs/pack.ts";
+import type { LogicDocument } from "../../../core/src/documents/logic.ts";
+import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";

@@ -1,4 +1,4 @@
-import type { SceneVisual, VisualShape } from "../../../core/src/packs/documents/scene.ts";
+import type { SceneVisual, VisualShape } from "../../../core/src/documents/scene.ts";
 import {
   quaternionFromEulerDeg,
   rotateByQuaternion,

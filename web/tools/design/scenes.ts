@@ -6,7 +6,7 @@ import type {
   View3d,
   VisualMaterial,
   VisualShape,
-} from "../../../core/src/packs/documents/scene.ts";
+} from "../../../core/src/documents/scene.ts";
 import type { Vector3 } from "../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import type { Rgb } from "../stage/materials.ts";

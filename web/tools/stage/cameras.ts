@@ -1,6 +1,6 @@
 import { type Box3, MOUSE, OrthographicCamera, PerspectiveCamera, TOUCH, Vector3 } from "three";
 import { OrbitControls } from "three/examples/jsm/controls/OrbitControls.js";
-import type { View2d, View3d } from "../../../core/src/packs/documents/scene.ts";
+import type { View2d, View3d } from "../../../core/src/documents/scene.ts";
 import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";
 import { type Frame, type Lens, lookFrom, tightFit } from "./framing.ts";
 import type { PlaneView2d, StageScene } from "./stageScene.ts";

@@ -10,7 +10,7 @@ import {
   SRGBColorSpace,
   Texture,
 } from "three";
-import type { VisualMaterial } from "../../../core/src/packs/documents/scene.ts";
+import type { VisualMaterial } from "../../../core/src/documents/scene.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { lightPerVertex } from "./vertexLight.ts";
 

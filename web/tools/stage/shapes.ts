@@ -6,7 +6,7 @@ import {
   PlaneGeometry,
   SphereGeometry,
 } from "three";
-import type { VisualShape } from "../../../core/src/packs/documents/scene.ts";
+import type { VisualShape } from "../../../core/src/documents/scene.ts";
 
 /** The geometry of a primitive, centred on its own origin, long things along y. */
 export function primitive(shape: VisualShape): BufferGeometry {

@@ -1,5 +1,5 @@
 import { Color, type Object3D } from "three";
-import type { VisualMaterial } from "../../../core/src/packs/documents/scene.ts";
+import type { VisualMaterial } from "../../../core/src/documents/scene.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import { displayColour, eachMesh, type Rgb, recolour } from "./materials.ts";
 

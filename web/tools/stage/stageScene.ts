@@ -3,7 +3,7 @@ import type {
   View2d,
   View3d,
   VisualMaterial,
-} from "../../../core/src/packs/documents/scene.ts";
+} from "../../../core/src/documents/scene.ts";
 import type { Vector3 } from "../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 

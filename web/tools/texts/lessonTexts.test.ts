@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ExperimentDocument } from "../../../core/src/packs/documents/experiment.ts";
+import type { ExperimentDocument } from "../../../core/src/documents/experiment.ts";
 import { samplePack, slopeParameters, slopeScene } from "../../../core/src/testing/loadedPack.ts";
 import {
   expectedCases,

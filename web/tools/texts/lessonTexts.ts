@@ -1,7 +1,7 @@
-import { isParamRef } from "../../../core/src/packs/documents/common.ts";
-import type { ExperimentParameter } from "../../../core/src/packs/documents/experiment.ts";
-import type { LessonControl, StageTool } from "../../../core/src/packs/documents/lesson.ts";
-import { type LessonPack, packText } from "../../../core/src/packs/pack.ts";
+import { isParamRef } from "../../../core/src/documents/common.ts";
+import type { ExperimentParameter } from "../../../core/src/documents/experiment.ts";
+import type { LessonControl, StageTool } from "../../../core/src/lesson/lesson.ts";
+import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import type { Vector3 } from "../../../core/src/protocol/math.ts";
 import {
   type MeasurementKind,

@@ -5,7 +5,7 @@ import type {
   CircuitDesign,
   CircuitDesignWire,
   CircuitPart,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { circuitLabPack, circuitSignature, compileCircuitDesign } from "./compile.ts";

@@ -1,19 +1,19 @@
-import { findCircuitFaults } from "../../packs/checks/circuitFaults.ts";
+import {
+  type CircuitComponent,
+  type CircuitDocument,
+  circuitEnds,
+} from "../../documents/circuit.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
   CircuitPaletteItem,
   CircuitPart,
-} from "../../packs/documents/builderTasks.ts";
-import {
-  type CircuitComponent,
-  type CircuitDocument,
-  circuitEnds,
-} from "../../packs/documents/circuit.ts";
-import type { LessonPack } from "../../packs/pack.ts";
+} from "../../lesson/builderTasks.ts";
+import type { LessonPack } from "../../lesson/pack.ts";
 import { VornError } from "../../protocol/error.ts";
 import { reachable } from "../../protocol/reachable.ts";
 import { type BuilderIssue, withoutParameters } from "../common.ts";
+import { findCircuitFaults } from "./circuitFaults.ts";
 import { circuitPortsByType } from "./parts.ts";
 import { validateCircuitDesign } from "./validate.ts";
 

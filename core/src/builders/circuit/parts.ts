@@ -4,7 +4,7 @@ import type {
   CircuitPart,
   CircuitPartType,
   CircuitPortRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
 
 /** The two ports of each part; the first lies against the direction in which the part points. */

@@ -1,5 +1,5 @@
 import type { CircuitSolution } from "../../engines/electrical-dc/solve.ts";
-import type { CircuitDesign } from "../../packs/documents/builderTasks.ts";
+import type { CircuitDesign } from "../../lesson/builderTasks.ts";
 import type { EngineState } from "../../protocol/messages.ts";
 import type { CircuitCompileResult } from "./compile.ts";
 

@@ -5,7 +5,7 @@ import type {
   CircuitPaletteItem,
   CircuitPart,
   CircuitPortRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { circuitLimits, circuitPortsByType } from "./parts.ts";
 

@@ -1,11 +1,7 @@
-import type {
-  LogicChallenge,
-  LogicDesign,
-  LogicTrialStep,
-} from "../../packs/documents/builderTasks.ts";
-import type { LogicDocument } from "../../packs/documents/logic.ts";
-import { evaluateExpression } from "../../packs/expressions.ts";
+import type { LogicDocument } from "../../documents/logic.ts";
+import type { LogicChallenge, LogicDesign, LogicTrialStep } from "../../lesson/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
+import { evaluateExpression } from "../../run/expressions.ts";
 import type { RunSession } from "../../run/session.ts";
 import type { BuilderRunContext, EngineRefusal } from "../common.ts";
 import type { LogicCompileResult } from "./compile.ts";

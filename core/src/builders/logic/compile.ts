@@ -1,10 +1,10 @@
+import type { LogicComponent, LogicDocument } from "../../documents/logic.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
   LogicPaletteItem,
   LogicPart,
-} from "../../packs/documents/builderTasks.ts";
-import type { LogicComponent, LogicDocument } from "../../packs/documents/logic.ts";
+} from "../../lesson/builderTasks.ts";
 import type { BuilderIssue } from "../common.ts";
 import { findCombinationalLoop, findFeedbackLoops } from "./loops.ts";
 import {

@@ -1,5 +1,5 @@
-import type { LogicTrialStep } from "../../packs/documents/builderTasks.ts";
-import type { LogicDocument } from "../../packs/documents/logic.ts";
+import type { LogicDocument } from "../../documents/logic.ts";
+import type { LogicTrialStep } from "../../lesson/builderTasks.ts";
 import { logicSignalValue } from "../../run/logicSignals.ts";
 import { RunSession } from "../../run/session.ts";
 import { type BuilderRunContext, type EngineRefusal, engineRefusal } from "../common.ts";

@@ -1,4 +1,4 @@
-import type { BoardSize, LogicPart, LogicPartType } from "../../packs/documents/builderTasks.ts";
+import type { BoardSize, LogicPart, LogicPartType } from "../../lesson/builderTasks.ts";
 import { logicPartPorts } from "./offer.ts";
 
 /** A place or direction on the board, in grid units. */

@@ -1,7 +1,7 @@
-import type { LogicBuilderTask } from "../../packs/documents/builderTasks.ts";
-import type { Measurement } from "../../packs/documents/experiment.ts";
-import type { LogicComponent } from "../../packs/documents/logic.ts";
-import type { LessonPack } from "../../packs/pack.ts";
+import type { Measurement } from "../../documents/experiment.ts";
+import type { LogicComponent } from "../../documents/logic.ts";
+import type { LogicBuilderTask } from "../../lesson/builderTasks.ts";
+import type { LessonPack } from "../../lesson/pack.ts";
 import { VornError } from "../../protocol/error.ts";
 import { withoutParameters } from "../common.ts";
 import type { LogicCompileResult } from "./compile.ts";

@@ -6,7 +6,7 @@ import type {
   LogicDesign,
   LogicPart,
   LogicPortRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { runLogicChallenge, runLogicSteps } from "./challenge.ts";

@@ -1,6 +1,6 @@
 import { orderGates } from "../../engines/digital-logic/gateOrder.ts";
 import { gateTypes } from "../../engines/digital-logic/ports.ts";
-import type { LogicDesignWire } from "../../packs/documents/builderTasks.ts";
+import type { LogicDesignWire } from "../../lesson/builderTasks.ts";
 
 const gates = new Set<string>(gateTypes);
 

@@ -1,4 +1,4 @@
-import type { LogicDesign } from "../../packs/documents/builderTasks.ts";
+import type { LogicDesign } from "../../lesson/builderTasks.ts";
 import { clockPeriodOf, type LogicCompileResult } from "./compile.ts";
 import { type LogicOffer, logicGateTypes, logicInputTypes, logicOutputTypes } from "./offer.ts";
 

@@ -1,3 +1,4 @@
+import type { LogicComponent, LogicComponentType } from "../../documents/logic.ts";
 import { gateTypes, type LogicPorts, logicPorts } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
@@ -5,8 +6,7 @@ import type {
   LogicPaletteItem,
   LogicPart,
   LogicPartType,
-} from "../../packs/documents/builderTasks.ts";
-import type { LogicComponent, LogicComponentType } from "../../packs/documents/logic.ts";
+} from "../../lesson/builderTasks.ts";
 
 /** What a part of the palette is in the engine, and the engine feature that it needs. */
 export interface LogicPaletteType {

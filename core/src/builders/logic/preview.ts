@@ -1,6 +1,6 @@
+import type { LogicDocument } from "../../documents/logic.ts";
 import { readLoop } from "../../engines/digital-logic/gateOrder.ts";
-import type { LogicBuilderTask, LogicDesign } from "../../packs/documents/builderTasks.ts";
-import type { LogicDocument } from "../../packs/documents/logic.ts";
+import type { LogicBuilderTask, LogicDesign } from "../../lesson/builderTasks.ts";
 import type { LogicSignals } from "../../run/logicSignals.ts";
 import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import { compileLogicDesign, type LogicCompileResult } from "./compile.ts";

@@ -1,4 +1,4 @@
-import type { LogicDesign, LogicDesignWire } from "../../packs/documents/builderTasks.ts";
+import type { LogicDesign, LogicDesignWire } from "../../lesson/builderTasks.ts";
 import {
   type BoardPoint,
   logicHalfExtents,

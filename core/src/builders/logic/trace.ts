@@ -1,5 +1,5 @@
+import type { LogicComponent, LogicDocument } from "../../documents/logic.ts";
 import { logicPorts } from "../../engines/digital-logic/ports.ts";
-import type { LogicComponent, LogicDocument } from "../../packs/documents/logic.ts";
 import { type LogicSignals, logicSignalValue } from "../../run/logicSignals.ts";
 
 /** One part on the way back from an output that is not as it should be. */

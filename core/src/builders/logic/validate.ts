@@ -4,7 +4,7 @@ import type {
   LogicDesignWire,
   LogicPart,
   LogicPortRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { isOnBoard } from "./geometry.ts";
 import {

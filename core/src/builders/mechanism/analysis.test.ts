@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
+import type { ExperimentDeterminism } from "../../documents/experiment.ts";
 import { createEngineRegistry } from "../../engines/index.ts";
-import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
-import type { ExperimentDeterminism } from "../../packs/documents/experiment.ts";
+import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { analyseMechanism } from "./analysis.ts";

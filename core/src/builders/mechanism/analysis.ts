@@ -1,5 +1,5 @@
 import { refusedAngle } from "../../engines/kinematics/refusals.ts";
-import type { MechanismBuilderTask, MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { MechanismBuilderTask, MechanismDesign } from "../../lesson/builderTasks.ts";
 import type { BuilderIssue, BuilderRunContext } from "../common.ts";
 import { assembleMechanism, concerned, type MechanismAssembly } from "./assembly.ts";
 import { compileMechanismDesign, type MechanismCompileResult } from "./compile.ts";

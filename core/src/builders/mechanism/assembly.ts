@@ -1,4 +1,4 @@
-import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { normalizeDegrees, roundTo } from "../../protocol/math.ts";
 import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import type { MechanismCompileResult } from "./compile.ts";

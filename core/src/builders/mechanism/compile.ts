@@ -1,16 +1,16 @@
 import type {
+  JointEnd,
+  MechanismDocument,
+  MechanismJoint,
+  MechanismLink,
+} from "../../documents/mechanism.ts";
+import type {
   MechanismBuilderTask,
   MechanismDesign,
   MechanismDesignJoint,
   MechanismPart,
   MechanismPointRef,
-} from "../../packs/documents/builderTasks.ts";
-import type {
-  JointEnd,
-  MechanismDocument,
-  MechanismJoint,
-  MechanismLink,
-} from "../../packs/documents/mechanism.ts";
+} from "../../lesson/builderTasks.ts";
 import type { Vector3 } from "../../protocol/math.ts";
 import { reachable } from "../../protocol/reachable.ts";
 import type { BuilderIssue } from "../common.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import type { Vector3 } from "../../protocol/math.ts";
 import { compileMechanismDesign } from "./compile.ts";
 import { mechanismEditProblems } from "./edits.ts";

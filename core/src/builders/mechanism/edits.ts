@@ -3,7 +3,7 @@ import type {
   MechanismDesign,
   MechanismDesignJoint,
   MechanismOperation,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { findPart, joinedPoints } from "./joints.ts";
 import { mechanismOperations } from "./offer.ts";
 

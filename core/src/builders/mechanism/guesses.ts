@@ -3,7 +3,7 @@ import type {
   MechanismDesignJoint,
   MechanismPart,
   MechanismPointRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { radiansPerDegree } from "../../protocol/math.ts";
 import { guideAngle } from "./compile.ts";
 import { findPart, orientJoint } from "./joints.ts";

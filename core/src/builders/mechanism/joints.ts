@@ -4,7 +4,7 @@ import type {
   MechanismJointType,
   MechanismPart,
   MechanismPointRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { mechanismPointsByType } from "./plane.ts";
 
 /** The joints that two points admit, or why there is none. */

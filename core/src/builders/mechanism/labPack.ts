@@ -1,6 +1,6 @@
-import type { MechanismBuilderTask, MechanismDesign } from "../../packs/documents/builderTasks.ts";
-import type { Measurement } from "../../packs/documents/experiment.ts";
-import type { LessonPack } from "../../packs/pack.ts";
+import type { Measurement } from "../../documents/experiment.ts";
+import type { MechanismBuilderTask, MechanismDesign } from "../../lesson/builderTasks.ts";
+import type { LessonPack } from "../../lesson/pack.ts";
 import { VornError } from "../../protocol/error.ts";
 import { withoutParameters } from "../common.ts";
 import type { MechanismCompileResult } from "./compile.ts";

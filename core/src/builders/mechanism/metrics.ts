@@ -1,4 +1,4 @@
-import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import type { JointState } from "../../protocol/messages.ts";
 import type { MechanismAssembly } from "./assembly.ts";
 import type { MechanismCompileResult } from "./compile.ts";

@@ -1,4 +1,4 @@
-import type { MechanismDesign } from "../../packs/documents/builderTasks.ts";
+import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
 import type { JointState } from "../../protocol/messages.ts";
 import type { EngineRefusal } from "../common.ts";

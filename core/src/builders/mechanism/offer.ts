@@ -4,7 +4,7 @@ import type {
   MechanismOperation,
   MechanismPaletteItem,
   MechanismPartType,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 
 /** The engine features that each part needs. */
 export const mechanismPartFeatures: Readonly<Record<MechanismPartType, readonly string[]>> = {

@@ -4,7 +4,7 @@ import type {
   MechanismPartType,
   MechanismPointRef,
   WorkingPlane,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import {
   addVectors,
   axisQuaternion,

@@ -4,7 +4,7 @@ import type {
   MechanismDesignJoint,
   MechanismPart,
   MechanismPointRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { type MechanismOffer, mechanismOffer } from "./offer.ts";
 
 // Mechanisms for the builder's tests.

@@ -1,5 +1,5 @@
 import type { ResolvedMechanism } from "../../engines/kinematics/mechanism.ts";
-import { requiredEngine } from "../../packs/pack.ts";
+import { requiredEngine } from "../../lesson/pack.ts";
 import type { EngineClient } from "../../protocol/client.ts";
 import { VornError } from "../../protocol/error.ts";
 import type { BodyState, EngineRequirement, JointState } from "../../protocol/messages.ts";

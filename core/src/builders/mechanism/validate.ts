@@ -4,7 +4,7 @@ import type {
   MechanismDesignJoint,
   MechanismPart,
   MechanismPointRef,
-} from "../../packs/documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { canSlide, hasPoint, joinedPoints } from "./joints.ts";
 import {

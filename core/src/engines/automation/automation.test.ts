@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { designOperations, type ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
+import { designOperations, type ProgramEditorOptions } from "../../lesson/designEditor.ts";
 import type { EngineSnapshot } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramCondition, ProgramDesign, ProgramState } from "./document.ts";

@@ -10,7 +10,7 @@ import {
   ref,
   text,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 /** A finite-state machine over typed signals, built from a closed set of blocks, never from code. */
 export interface ProgramDesign {

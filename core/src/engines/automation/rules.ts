@@ -1,5 +1,5 @@
-import type { DesignOperation, ProgramEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { DesignOperation, ProgramEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
 import {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { ControlEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { ControlEditorOptions } from "../../lesson/designEditor.ts";
 import type { BodyState } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ControlController, ControlDesign, ControlPlant } from "./document.ts";

@@ -6,7 +6,7 @@ import {
   listOf,
   type Members,
   ref,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 /**
  * One sampled feedback loop: a plant, its sensor, controller and actuator, the set value over time

@@ -1,5 +1,5 @@
-import type { ControlEditorOptions, ControlSetting } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { ControlEditorOptions, ControlSetting } from "../../lesson/designEditor.ts";
 import { unitTable } from "../designChecks.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
 import { type ControlDesign, plantQuantityUnits } from "./document.ts";

@@ -4,7 +4,7 @@ import type {
   LogicEvent,
   LogicPort,
   LogicWire,
-} from "../../packs/documents/logic.ts";
+} from "../../documents/logic.ts";
 import { EngineError, isIdentifier } from "../../protocol/engine.ts";
 import { loopText, orderGates } from "./gateOrder.ts";
 import { type GateType, gateTypes, type LogicPorts, logicPorts } from "./ports.ts";

@@ -1,4 +1,4 @@
-import type { CircuitComponent } from "../../packs/documents/circuit.ts";
+import type { CircuitComponent } from "../../documents/circuit.ts";
 import { EngineError, isFiniteNumber, isIdentifier } from "../../protocol/engine.ts";
 
 /** A circuit as the engine takes it: without parameter references, nodes by their ids alone. */

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { CircuitComponent } from "../../packs/documents/circuit.ts";
+import type { CircuitComponent } from "../../documents/circuit.ts";
 import { EngineClient } from "../../protocol/client.ts";
 import type { EngineSnapshot } from "../../protocol/messages.ts";
 import type { ResolvedCircuit } from "./circuit.ts";

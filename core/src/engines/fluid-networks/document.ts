@@ -1,4 +1,4 @@
-import { closed, constant, listOf, type Members, ref } from "../../packs/documents/common.ts";
+import { closed, constant, listOf, type Members, ref } from "../../documents/common.ts";
 
 /**
  * A steady pipe network of one liquid in laminar flow, in metres with z up. This is the form the

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { FluidEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { FluidEditorOptions } from "../../lesson/designEditor.ts";
 import { VornError } from "../../protocol/error.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { FluidDesign, FluidNode, FluidPipe } from "./document.ts";

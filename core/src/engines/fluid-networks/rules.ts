@@ -1,6 +1,6 @@
-import type { DesignOperation, FluidEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { DesignOperation, FluidEditorOptions } from "../../lesson/designEditor.ts";
 import { VornError } from "../../protocol/error.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
 import {

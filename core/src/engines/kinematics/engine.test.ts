@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { MechanismJoint } from "../../packs/documents/mechanism.ts";
+import type { MechanismJoint } from "../../documents/mechanism.ts";
 import { EngineClient } from "../../protocol/client.ts";
 import type { Vector3 } from "../../protocol/math.ts";
 import type { BodyState, EngineSnapshot, JointState } from "../../protocol/messages.ts";

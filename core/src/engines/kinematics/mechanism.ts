@@ -3,7 +3,7 @@ import type {
   MechanismDriver,
   MechanismJoint,
   MechanismLink,
-} from "../../packs/documents/mechanism.ts";
+} from "../../documents/mechanism.ts";
 import { EngineError, isFiniteNumber, isIdentifier } from "../../protocol/engine.ts";
 import { type Quaternion, radiansPerDegree, type Vector3 } from "../../protocol/math.ts";
 import { reachable } from "../../protocol/reachable.ts";

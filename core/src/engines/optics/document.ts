@@ -8,7 +8,7 @@ import {
   type Members,
   ref,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 /**
  * An optical bench seen from above, in centimetres with x to the right and y up, angles in degrees

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { OpticsEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { OpticsEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { OpticsDesign, OpticsLens, OpticsMedium, OpticsSource } from "./document.ts";
 import { OpticsEngine } from "./engine.ts";

@@ -1,5 +1,5 @@
-import type { OpticsEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { OpticsEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import {
   byId,

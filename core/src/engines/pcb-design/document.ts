@@ -11,7 +11,7 @@ import {
   setOf,
   text,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 export type CopperLayer = "top" | "bottom";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PcbEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { PcbEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import { emptyBoard } from "../../testing/emptyBoard.ts";
 import type { PcbDesign, PcbTrace } from "./document.ts";

@@ -1,5 +1,5 @@
-import type { DesignOperation, PcbEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { DesignOperation, PcbEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
 import type { PcbComponent, PcbDesign, PcbVia } from "./document.ts";

@@ -4,7 +4,7 @@ import type {
   SceneCollider,
   SceneDocument,
   SceneJoint,
-} from "../../packs/documents/scene.ts";
+} from "../../documents/scene.ts";
 import { EngineError } from "../../protocol/engine.ts";
 import {
   addVectors,

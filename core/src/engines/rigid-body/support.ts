@@ -1,4 +1,4 @@
-import type { CombineRule } from "../../packs/documents/scene.ts";
+import type { CombineRule } from "../../documents/scene.ts";
 import { dotVectors, scaleVector, subtractVectors, type Vector3 } from "../../protocol/math.ts";
 import type { WorldBox } from "./scene.ts";
 

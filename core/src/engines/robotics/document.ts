@@ -6,7 +6,7 @@ import {
   type Members,
   ref,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 import type { ProgramDesign } from "../automation/document.ts";
 
 /**

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { designOperations, type RobotEditorOptions } from "../../packs/documents/designEditor.ts";
+import { designOperations, type RobotEditorOptions } from "../../lesson/designEditor.ts";
 import type { BodyState, EngineSnapshot, EngineState } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramDesign } from "../automation/document.ts";

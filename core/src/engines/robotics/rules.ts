@@ -1,5 +1,5 @@
-import type { RobotEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { RobotEditorOptions } from "../../lesson/designEditor.ts";
 import { programEditProblems, programValueUnit } from "../automation/rules.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";

@@ -10,7 +10,7 @@ import {
   oneOf,
   ref,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 /**
  * A plane truss of pin-jointed straight bars, in metres with x to the right and y up. This is the

@@ -1,5 +1,5 @@
-import type { StructureEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { StructureEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, frozenMemberProblems, insideArea, offersWithin1e9 } from "../editRules.ts";
 import { analyzeTruss } from "./analysis.ts";

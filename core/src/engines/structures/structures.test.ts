@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { documentSchema, ref, shared } from "../../packs/documents/common.ts";
-import type { StructureEditorOptions } from "../../packs/documents/designEditor.ts";
+import { documentSchema, ref, shared } from "../../documents/common.ts";
+import type { StructureEditorOptions } from "../../lesson/designEditor.ts";
 import type { EngineError } from "../../protocol/engine.ts";
 import type { VornError } from "../../protocol/error.ts";
 import { EngineRegistry } from "../../protocol/registry.ts";

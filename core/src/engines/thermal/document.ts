@@ -8,7 +8,7 @@ import {
   type Members,
   ref,
   tupleOf,
-} from "../../packs/documents/common.ts";
+} from "../../documents/common.ts";
 
 /**
  * A lumped thermal network: bodies that each have one temperature, joined by links that carry heat.

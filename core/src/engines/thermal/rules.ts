@@ -1,5 +1,5 @@
-import type { DesignOperation, ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
-import type { DesignKindRules, DesignValueInfo } from "../../run/designKinds.ts";
+import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
+import type { DesignOperation, ThermalEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
 import {

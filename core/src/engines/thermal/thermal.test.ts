@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { ThermalEditorOptions } from "../../packs/documents/designEditor.ts";
+import type { ThermalEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ThermalBody, ThermalDesign, ThermalLink } from "./document.ts";
 import { ThermalEngine } from "./engine.ts";

@@ -1,6 +1,6 @@
 import type { BuilderIssue } from "../../builders/common.ts";
-import type { BuilderExample } from "../documents/builderTasks.ts";
-import type { LessonExpression } from "../documents/lessonExpression.ts";
+import type { BuilderExample } from "../../lesson/builderTasks.ts";
+import type { LessonExpression } from "../../lesson/lessonExpression.ts";
 import { checkArity, checkParameterName } from "./lesson.ts";
 import type { PackReview } from "./review.ts";
 

@@ -1,8 +1,8 @@
+import { findCircuitFaults } from "../../builders/circuit/circuitFaults.ts";
+import type { CircuitComponent } from "../../documents/circuit.ts";
+import type { Bindable } from "../../documents/common.ts";
 import { resistanceRange, voltageRange } from "../../engines/electrical-dc/circuit.ts";
-import type { CircuitComponent } from "../documents/circuit.ts";
-import type { Bindable } from "../documents/common.ts";
 import { paramRange, valuesOfCase } from "./bindings.ts";
-import { findCircuitFaults } from "./circuitFaults.ts";
 import { idsOf, interval, type PackReview } from "./review.ts";
 
 export function checkCircuitDocument(review: PackReview): void {

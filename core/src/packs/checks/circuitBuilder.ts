@@ -2,7 +2,7 @@ import { compileCircuitDesign } from "../../builders/circuit/compile.ts";
 import { circuitMetricNames } from "../../builders/circuit/readings.ts";
 import { validateCircuitDesign } from "../../builders/circuit/validate.ts";
 import { resistanceRange, voltageRange } from "../../engines/electrical-dc/circuit.ts";
-import type { CircuitPaletteItem } from "../documents/builderTasks.ts";
+import type { CircuitPaletteItem } from "../../lesson/builderTasks.ts";
 import { checkChallenges, checkDesigns } from "./challenges.ts";
 import { interval, type PackReview } from "./review.ts";
 

@@ -1,9 +1,9 @@
+import { designKinds } from "../../designs/kinds.ts";
 import type { PcbDesign } from "../../engines/pcb-design/document.ts";
 import type { RobotDesign } from "../../engines/robotics/document.ts";
 import type { StructureDesign } from "../../engines/structures/document.ts";
 import { EngineError } from "../../protocol/engine.ts";
 import { messageOf } from "../../protocol/error.ts";
-import { designKinds } from "../../run/designKinds.ts";
 import { resolveDesignParams } from "../../run/resolve.ts";
 import { collectParamRefs, valuesOfCase } from "./bindings.ts";
 import { idsOf, type PackReview } from "./review.ts";

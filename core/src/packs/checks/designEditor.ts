@@ -1,9 +1,12 @@
+import type { DesignDocument } from "../../designs/design.ts";
+import { designKindNames } from "../../designs/designKindNames.ts";
+import { type DesignKindRules, designKinds } from "../../designs/kinds.ts";
 import { createEngineRegistry } from "../../engines/index.ts";
+import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/designEditor.ts";
 import { entryOf } from "../../protocol/entries.ts";
 import { messageOf } from "../../protocol/error.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import type { EngineRegistry } from "../../protocol/registry.ts";
-import { type DesignKindRules, designKinds } from "../../run/designKinds.ts";
 import {
   checkDesignGoals,
   designWithDefaults,
@@ -11,9 +14,6 @@ import {
   goalHolds,
   mergeDesign,
 } from "../../run/designRuns.ts";
-import type { DesignDocument } from "../documents/design.ts";
-import type { DesignChallenge, DesignGoal, DesignPatch } from "../documents/designEditor.ts";
-import { designKindNames } from "../documents/designKindNames.ts";
 import { validateAgainstSchema } from "../loadPack.ts";
 import { collectParamRefs } from "./bindings.ts";
 import { checkEditorOptions } from "./editorOptions.ts";

@@ -1,3 +1,5 @@
+import type { DesignDocument } from "../../designs/design.ts";
+import type { DesignKind } from "../../designs/designKindNames.ts";
 import type { ProgramDesign } from "../../engines/automation/document.ts";
 import type { ControlDesign } from "../../engines/control-systems/document.ts";
 import type { FluidDesign } from "../../engines/fluid-networks/document.ts";
@@ -6,7 +8,6 @@ import type { PcbDesign } from "../../engines/pcb-design/document.ts";
 import type { RobotDesign } from "../../engines/robotics/document.ts";
 import type { StructureDesign } from "../../engines/structures/document.ts";
 import type { ThermalDesign } from "../../engines/thermal/document.ts";
-import type { DesignDocument } from "../documents/design.ts";
 import type {
   ControlEditorOptions,
   ControlSetting,
@@ -18,8 +19,7 @@ import type {
   RobotEditorOptions,
   StructureEditorOptions,
   ThermalEditorOptions,
-} from "../documents/designEditor.ts";
-import type { DesignKind } from "../documents/designKindNames.ts";
+} from "../../lesson/designEditor.ts";
 import { idsOf, type PackReview } from "./review.ts";
 
 type Items = readonly { id: string }[] | undefined;

@@ -1,11 +1,11 @@
-import { designKinds } from "../../run/designKinds.ts";
-import { logicSignalExists } from "../../run/logicSignals.ts";
+import { designKinds } from "../../designs/kinds.ts";
 import {
   type Measurement,
   measurementUnits,
   parameterUnits,
   quantities,
-} from "../documents/experiment.ts";
+} from "../../documents/experiment.ts";
+import { logicSignalExists } from "../../run/logicSignals.ts";
 import { idsOf, interval, type PackReview } from "./review.ts";
 
 const inf = Number.POSITIVE_INFINITY;

@@ -1,4 +1,4 @@
-import type { LessonPack, PackProblem } from "../pack.ts";
+import type { LessonPack, PackProblem } from "../../lesson/pack.ts";
 import { checkCircuitDocument } from "./circuit.ts";
 import { checkCircuitBuilder } from "./circuitBuilder.ts";
 import { checkDesignDocument } from "./design.ts";

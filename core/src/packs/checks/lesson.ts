@@ -1,7 +1,7 @@
-import type { ExperimentParameter } from "../documents/experiment.ts";
-import type { LessonControl, LessonDocument, StageTool } from "../documents/lesson.ts";
-import type { LessonExpression } from "../documents/lessonExpression.ts";
-import { operatorArity, placeholderPattern } from "../expressions.ts";
+import type { ExperimentParameter } from "../../documents/experiment.ts";
+import type { LessonControl, LessonDocument, StageTool } from "../../lesson/lesson.ts";
+import type { LessonExpression } from "../../lesson/lessonExpression.ts";
+import { operatorArity, placeholderPattern } from "../../run/expressions.ts";
 import { idsOf, interval, type PackReview } from "./review.ts";
 
 export function checkLesson(review: PackReview): void {

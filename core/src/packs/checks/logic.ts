@@ -1,13 +1,13 @@
-import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
-import { loopText, orderGates } from "../../engines/digital-logic/gateOrder.ts";
-import { gateTypes, logicPorts } from "../../engines/digital-logic/ports.ts";
-import { type Bindable, throughBinding } from "../documents/common.ts";
+import { type Bindable, throughBinding } from "../../documents/common.ts";
 import type {
   LogicComponent,
   LogicComponentType,
   LogicDocument,
   LogicPort,
-} from "../documents/logic.ts";
+} from "../../documents/logic.ts";
+import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
+import { loopText, orderGates } from "../../engines/digital-logic/gateOrder.ts";
+import { gateTypes, logicPorts } from "../../engines/digital-logic/ports.ts";
 import type { PackReview } from "./review.ts";
 
 const isGate = (type: LogicComponentType) => gateTypes.some(gate => gate === type);

@@ -23,7 +23,7 @@ import type {
   LogicPaletteItem,
   LogicPartType,
   LogicTrialStep,
-} from "../documents/builderTasks.ts";
+} from "../../lesson/builderTasks.ts";
 import { checkDesign, checkFigures } from "./challenges.ts";
 import type { PackReview } from "./review.ts";
 

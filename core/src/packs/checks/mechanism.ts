@@ -1,6 +1,6 @@
+import type { MechanismDocument, MechanismJoint } from "../../documents/mechanism.ts";
 import { farthestCoordinate, fastestDegPerSecond } from "../../engines/kinematics/mechanism.ts";
 import { reachable } from "../../protocol/reachable.ts";
-import type { MechanismDocument, MechanismJoint } from "../documents/mechanism.ts";
 import { idsOf, isUnit, type PackReview } from "./review.ts";
 
 const coordinateRange = [-farthestCoordinate, farthestCoordinate] as const;

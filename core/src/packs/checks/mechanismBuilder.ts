@@ -12,14 +12,14 @@ import {
 } from "../../builders/mechanism/offer.ts";
 import { validateMechanismDesign } from "../../builders/mechanism/validate.ts";
 import { createEngineRegistry } from "../../engines/index.ts";
-import { messageOf, VornError } from "../../protocol/error.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
   MechanismPaletteItem,
-} from "../documents/builderTasks.ts";
-import type { LessonExpression } from "../documents/lessonExpression.ts";
-import { evaluateExpression } from "../expressions.ts";
+} from "../../lesson/builderTasks.ts";
+import type { LessonExpression } from "../../lesson/lessonExpression.ts";
+import { messageOf, VornError } from "../../protocol/error.ts";
+import { evaluateExpression } from "../../run/expressions.ts";
 import { checkChallenges, checkDesign, checkDesigns } from "./challenges.ts";
 import { isUnit, type PackReview } from "./review.ts";
 

@@ -1,5 +1,5 @@
-import type { PackResources } from "../documents/manifest.ts";
-import type { LessonPack } from "../pack.ts";
+import type { PackResources } from "../../documents/manifest.ts";
+import type { LessonPack } from "../../lesson/pack.ts";
 import type { PackReview } from "./review.ts";
 import { visualTriangles } from "./scene.ts";
 

@@ -1,7 +1,7 @@
+import { isParamRef } from "../../documents/common.ts";
+import type { SceneBody, SceneVisual } from "../../documents/scene.ts";
+import type { LessonPack } from "../../lesson/pack.ts";
 import { logicSignalExists } from "../../run/logicSignals.ts";
-import { isParamRef } from "../documents/common.ts";
-import type { SceneBody, SceneVisual } from "../documents/scene.ts";
-import type { LessonPack } from "../pack.ts";
 import { idsOf, isUnit, type PackReview } from "./review.ts";
 
 const inf = Number.POSITIVE_INFINITY;

@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
+import type { DesignDocument } from "../../designs/design.ts";
+import type { DesignKind } from "../../designs/designKindNames.ts";
 import { type Change, cases, lessonOn } from "../../testing/lessonProblems.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
-import type { DesignDocument } from "../documents/design.ts";
-import type { DesignKind } from "../documents/designKindNames.ts";
 import { checkEditorOptions } from "./editorOptions.ts";
 import { PackReview } from "./review.ts";
 

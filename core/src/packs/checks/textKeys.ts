@@ -1,4 +1,4 @@
-import { entryNames } from "../documents/manifest.ts";
+import { entryNames } from "../../documents/manifest.ts";
 import type { PackReview } from "./review.ts";
 
 const textMembers = new Set([

@@ -14,7 +14,7 @@ import type {
   LogicPart,
   LogicPartType,
   LogicPortRef,
-} from "../../../../core/src/packs/documents/builderTasks.ts";
+} from "../../../../core/src/lesson/builderTasks.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
 import { type LogicEditModel, sameLogicPort } from "./logicEditModel.ts";

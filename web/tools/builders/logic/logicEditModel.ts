@@ -17,7 +17,7 @@ import type {
   LogicPartType,
   LogicPortRef,
   QuarterTurn,
-} from "../../../../core/src/packs/documents/builderTasks.ts";
+} from "../../../../core/src/lesson/builderTasks.ts";
 import { EditableDesign } from "../editableDesign.ts";
 
 export type LogicRefusal =

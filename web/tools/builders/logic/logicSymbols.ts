@@ -1,9 +1,6 @@
 import { nothing, svg } from "lit-html";
 import { logicPartSize } from "../../../../core/src/builders/logic/geometry.ts";
-import type {
-  LogicPart,
-  LogicPartType,
-} from "../../../../core/src/packs/documents/builderTasks.ts";
+import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
 
 /**
  * The marks on a part's body, around its centre in board units. `value` is the signal that the part

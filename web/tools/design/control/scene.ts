@@ -1,6 +1,6 @@
+import type { VisualMaterial } from "../../../../core/src/documents/scene.ts";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
-import type { VisualMaterial } from "../../../../core/src/packs/documents/scene.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";

@@ -1,10 +1,10 @@
+import type { VisualShape } from "../../../../core/src/documents/scene.ts";
 import type {
   FluidDesign,
   FluidNode,
   FluidPipe,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidReport } from "../../../../core/src/engines/fluid-networks/solution.ts";
-import type { VisualShape } from "../../../../core/src/packs/documents/scene.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import {
   addVectors,

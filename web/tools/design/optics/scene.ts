@@ -1,3 +1,4 @@
+import type { BoxShape } from "../../../../core/src/documents/scene.ts";
 import type {
   OpticsBlock,
   OpticsDesign,
@@ -6,7 +7,6 @@ import type {
 } from "../../../../core/src/engines/optics/document.ts";
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import type { TracedRay } from "../../../../core/src/engines/optics/tracer.ts";
-import type { BoxShape } from "../../../../core/src/packs/documents/scene.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";
 import {

@@ -1,3 +1,4 @@
+import type { VisualShape } from "../../../../core/src/documents/scene.ts";
 import type {
   CopperLayer,
   PcbComponent,
@@ -8,7 +9,6 @@ import {
   boardPads,
   componentBounds,
 } from "../../../../core/src/engines/pcb-design/placement.ts";
-import type { VisualShape } from "../../../../core/src/packs/documents/scene.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import {

@@ -1,9 +1,9 @@
+import type { VisualShape } from "../../../../core/src/documents/scene.ts";
 import type {
   ProgramDesign,
   ProgramInput,
   ProgramOutput,
 } from "../../../../core/src/engines/automation/document.ts";
-import type { VisualShape } from "../../../../core/src/packs/documents/scene.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import {
   box,

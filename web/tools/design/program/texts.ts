@@ -1,6 +1,6 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
 import { isRunTooLong, readOutOfRange } from "../../../../core/src/engines/automation/refusals.ts";
-import { type LessonPack, packText } from "../../../../core/src/packs/pack.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 
 /** The words of which texts about a program are made. */

@@ -1,7 +1,7 @@
 import { nothing, render } from "lit-html";
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
-import type { LessonPack } from "../../../../core/src/packs/pack.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { labText } from "../../../i18n/labTexts.ts";

@@ -1,6 +1,6 @@
 import { ambient, type ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
-import { type LessonPack, packText } from "../../../../core/src/packs/pack.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import type { LessonDocument } from "./documents/lesson.ts";
-import type { LessonExpression } from "./documents/lessonExpression.ts";
+import type { LessonDocument } from "../lesson/lesson.ts";
+import type { LessonExpression } from "../lesson/lessonExpression.ts";
 import {
   dependsOnMeasurements,
   evaluateDerived,

@@ -1,5 +1,5 @@
-import type { Quaternion } from "../../protocol/math.ts";
-import type { JsonSchema } from "../../protocol/platform.ts";
+import type { Quaternion } from "../protocol/math.ts";
+import type { JsonSchema } from "../protocol/platform.ts";
 
 /** Stands for the number parameter × scale + offset; scale is 1 and offset 0 when absent. */
 export interface ParamRef {

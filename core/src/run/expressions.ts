@@ -1,6 +1,6 @@
+import type { LessonDocument, RunPhase } from "../lesson/lesson.ts";
+import type { ExpressionOperator, LessonExpression } from "../lesson/lessonExpression.ts";
 import { entryOf } from "../protocol/entries.ts";
-import type { LessonDocument, RunPhase } from "./documents/lesson.ts";
-import type { ExpressionOperator, LessonExpression } from "./documents/lessonExpression.ts";
 
 /** The values that an expression may name. */
 export interface ExpressionContext {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
-import { loadSchema, validateJson } from "../../protocol/schema.ts";
-import { samplePack, slopeParameters, slopeScene } from "../../testing/loadedPack.ts";
-import { packSchemas } from "../schemas.ts";
+import { loadSchema, validateJson } from "../protocol/schema.ts";
+import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
+import { packSchemas } from "./schemas.ts";
 
 test("every schema keeps to what the validator understands", () => {
   for (const name of packSchemas.keys()) expect(() => loadSchema(name)).not.toThrow();

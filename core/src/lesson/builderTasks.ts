@@ -1,5 +1,3 @@
-import type { Quaternion, Vector3 } from "../../protocol/math.ts";
-import type { JsonSchema } from "../../protocol/platform.ts";
 import {
   above,
   between,
@@ -17,7 +15,9 @@ import {
   setOf,
   text,
   tupleOf,
-} from "./common.ts";
+} from "../documents/common.ts";
+import type { Quaternion, Vector3 } from "../protocol/math.ts";
+import type { JsonSchema } from "../protocol/platform.ts";
 import type { LessonExpression } from "./lessonExpression.ts";
 
 /** One labelled value. */

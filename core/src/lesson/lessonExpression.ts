@@ -1,4 +1,4 @@
-import { choice, closed, listOf, number, oneOf, ref } from "./common.ts";
+import { choice, closed, listOf, number, oneOf, ref } from "../documents/common.ts";
 
 const expressionOperators = [
   "add",

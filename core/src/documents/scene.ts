@@ -1,4 +1,4 @@
-import type { Vector3 } from "../../protocol/math.ts";
+import type { Vector3 } from "../protocol/math.ts";
 import {
   above,
   atLeast,

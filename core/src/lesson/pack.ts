@@ -1,14 +1,14 @@
+import type { DesignDocument } from "../designs/design.ts";
+import type { CircuitDocument } from "../documents/circuit.ts";
+import type { ExperimentDocument } from "../documents/experiment.ts";
+import type { LogicDocument } from "../documents/logic.ts";
+import { formatVersions, type PackManifest } from "../documents/manifest.ts";
+import type { MechanismDocument } from "../documents/mechanism.ts";
+import type { SceneDocument } from "../documents/scene.ts";
+import type { AssetFacts } from "../packs/contentSafety.ts";
 import { VornError } from "../protocol/error.ts";
 import type { EngineRequirement } from "../protocol/messages.ts";
-import type { AssetFacts } from "./contentSafety.ts";
-import type { CircuitDocument } from "./documents/circuit.ts";
-import type { DesignDocument } from "./documents/design.ts";
-import type { ExperimentDocument } from "./documents/experiment.ts";
-import type { LessonDocument } from "./documents/lesson.ts";
-import type { LogicDocument } from "./documents/logic.ts";
-import { formatVersions, type PackManifest } from "./documents/manifest.ts";
-import type { MechanismDocument } from "./documents/mechanism.ts";
-import type { SceneDocument } from "./documents/scene.ts";
+import type { LessonDocument } from "./lesson.ts";
 
 /**
  * A lesson pack that was read and found sound. Readers leave it alone; only installing or dropping

@@ -1,11 +1,3 @@
-import type { Vector3 } from "../../protocol/math.ts";
-import {
-  builderTaskDefinitions,
-  type CircuitBuilderTask,
-  type LabelledValue,
-  type LogicBuilderTask,
-  type MechanismBuilderTask,
-} from "./builderTasks.ts";
 import {
   choice,
   closed,
@@ -19,7 +11,15 @@ import {
   ref,
   setOf,
   shared,
-} from "./common.ts";
+} from "../documents/common.ts";
+import type { Vector3 } from "../protocol/math.ts";
+import {
+  builderTaskDefinitions,
+  type CircuitBuilderTask,
+  type LabelledValue,
+  type LogicBuilderTask,
+  type MechanismBuilderTask,
+} from "./builderTasks.ts";
 import { type DesignEditorTask, designEditorDefinitions } from "./designEditor.ts";
 import { expressionDefinition, type LessonExpression } from "./lessonExpression.ts";
 

@@ -1,12 +1,12 @@
-import { programDefinitions } from "../../engines/automation/document.ts";
-import { controlDefinitions } from "../../engines/control-systems/document.ts";
-import { fluidDefinitions } from "../../engines/fluid-networks/document.ts";
-import { opticsDefinitions } from "../../engines/optics/document.ts";
-import { pcbDefinitions } from "../../engines/pcb-design/document.ts";
-import { robotDefinitions } from "../../engines/robotics/document.ts";
-import { structureDefinitions } from "../../engines/structures/document.ts";
-import { thermalDefinitions } from "../../engines/thermal/document.ts";
-import { documentSchema, type Members, ref, shared } from "./common.ts";
+import { documentSchema, type Members, ref, shared } from "../documents/common.ts";
+import { programDefinitions } from "../engines/automation/document.ts";
+import { controlDefinitions } from "../engines/control-systems/document.ts";
+import { fluidDefinitions } from "../engines/fluid-networks/document.ts";
+import { opticsDefinitions } from "../engines/optics/document.ts";
+import { pcbDefinitions } from "../engines/pcb-design/document.ts";
+import { robotDefinitions } from "../engines/robotics/document.ts";
+import { structureDefinitions } from "../engines/structures/document.ts";
+import { thermalDefinitions } from "../engines/thermal/document.ts";
 import type { DesignKind } from "./designKindNames.ts";
 
 /**

@@ -1,4 +1,4 @@
-import type { EngineRequirement } from "../../protocol/messages.ts";
+import type { EngineRequirement } from "../protocol/messages.ts";
 import {
   above,
   choice,

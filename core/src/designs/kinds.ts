@@ -6,9 +6,9 @@ import { pcbRules } from "../engines/pcb-design/rules.ts";
 import { robotRules } from "../engines/robotics/rules.ts";
 import { structureRules } from "../engines/structures/rules.ts";
 import { thermalRules } from "../engines/thermal/rules.ts";
-import type { DesignDocument } from "../packs/documents/design.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignValueMap } from "../protocol/messages.ts";
+import type { DesignDocument } from "./design.ts";
 
 /**
  * How everything outside the engines handles a design without knowing its kind. A kind writes its

@@ -1,9 +1,4 @@
-import type { ConditionBlockKind } from "../../engines/automation/document.ts";
-import type { ControlDisturbance, ControllerType } from "../../engines/control-systems/document.ts";
-import type { FluidLiquid } from "../../engines/fluid-networks/document.ts";
-import type { CopperLayer } from "../../engines/pcb-design/document.ts";
-import type { SupportType } from "../../engines/structures/document.ts";
-import type { JsonSchema } from "../../protocol/platform.ts";
+import { type DesignKind, designKindNames } from "../designs/designKindNames.ts";
 import {
   above,
   anyObject,
@@ -21,8 +16,13 @@ import {
   text,
   tupleOf,
   valueKeyPattern,
-} from "./common.ts";
-import { type DesignKind, designKindNames } from "./designKindNames.ts";
+} from "../documents/common.ts";
+import type { ConditionBlockKind } from "../engines/automation/document.ts";
+import type { ControlDisturbance, ControllerType } from "../engines/control-systems/document.ts";
+import type { FluidLiquid } from "../engines/fluid-networks/document.ts";
+import type { CopperLayer } from "../engines/pcb-design/document.ts";
+import type { SupportType } from "../engines/structures/document.ts";
+import type { JsonSchema } from "../protocol/platform.ts";
 
 /** What a lesson may let the learner do to a design of each kind, in the order of the authors' list. */
 export const designOperations = {
