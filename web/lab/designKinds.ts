@@ -1,4 +1,4 @@
-import type { DesignDocument } from "../../core/src/designs/design.ts";
+import type { DesignDocument } from "../../core/src/designs/kinds.ts";
 import type { ProgramDesign } from "../../core/src/engines/automation/document.ts";
 import type { RobotDesign } from "../../core/src/engines/robotics/document.ts";
 import type { StructureReport } from "../../core/src/engines/structures/analysis.ts";

@@ -1,4 +1,4 @@
-import type { DesignDocument } from "../../core/src/designs/design.ts";
+import type { DesignDocument } from "../../core/src/designs/kinds.ts";
 import type { LogicComponent, LogicDocument } from "../../core/src/documents/logic.ts";
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import type { DesignReport } from "../../core/src/protocol/messages.ts";

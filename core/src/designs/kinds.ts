@@ -1,5 +1,6 @@
 import { programRules } from "../engines/automation/rules.ts";
 import { controlRules } from "../engines/control-systems/rules.ts";
+import type { DesignKindRules } from "../engines/designKind.ts";
 import { fluidRules } from "../engines/fluid-networks/rules.ts";
 import { opticsRules } from "../engines/optics/rules.ts";
 import { pcbRules } from "../engines/pcb-design/rules.ts";
@@ -7,60 +8,47 @@ import { robotRules } from "../engines/robotics/rules.ts";
 import { structureRules } from "../engines/structures/rules.ts";
 import { thermalRules } from "../engines/thermal/rules.ts";
 import { VornError } from "../protocol/error.ts";
-import type { DesignValueMap } from "../protocol/messages.ts";
-import type { DesignDocument } from "./design.ts";
 
-/**
- * How everything outside the engines handles a design without knowing its kind. A kind writes its
- * rules for its own design and editor options.
- */
-export interface DesignKindRules<
-  Design extends DesignDocument = DesignDocument,
-  Task extends object = object,
-> {
-  /** The engine that reads designs of this kind. */
-  readonly engine: string;
-  /**
-   * The unit of a value that the engine reports for this design, or null when it reports no such
-   * value. A key is a name or "name:object"; `target` says what the object part names.
-   */
-  value(design: Design, key: string): DesignValueInfo | null;
-  /** The top-level members that an editor's `start` and a challenge's `solution` may replace. */
-  readonly patch: readonly string[];
-  /** One sentence per difference between the designs that the editor's options don't allow. */
-  editProblems(lessonDesign: Design, editedDesign: Design, task: Task): string[];
-  /** Throws the `EngineError` with which the engine would refuse this design. */
-  validate(design: Design): void;
-  /** `validate`, and a refusal of a valid design that has no solution. */
-  solvable(design: Design): void;
-  /**
-   * The unit that a parameter must have to be bound to this field, or null when the kind doesn't
-   * know the field. `path` is the field's JSON pointer in the design.
-   */
-  fieldUnit(key: string, design: Design, path: string): string | null;
-  /** Sentences on where a solved design leaves the engine's model. */
-  regime?(values: DesignValueMap): string[];
-}
+/** The kinds of design, each read by an engine of its own. */
+const kinds = {
+  pcb: pcbRules,
+  structure: structureRules,
+  program: programRules,
+  robot: robotRules,
+  thermal: thermalRules,
+  optics: opticsRules,
+  fluid: fluidRules,
+  control: controlRules,
+};
 
-export interface DesignValueInfo {
-  unit: string;
-  target?: string;
-}
+export type DesignKind = keyof typeof kinds;
+type RulesOf = typeof kinds;
 
-/** The rules by kind. */
-export const designKinds: ReadonlyMap<string, DesignKindRules> = new Map<string, DesignKindRules>([
-  ["pcb", pcbRules],
-  ["structure", structureRules],
-  ["program", programRules],
-  ["robot", robotRules],
-  ["thermal", thermalRules],
-  ["optics", opticsRules],
-  ["fluid", fluidRules],
-  ["control", controlRules],
-]);
+/** A kind's design. */
+export type DesignOf = {
+  [Kind in DesignKind]: RulesOf[Kind] extends DesignKindRules<infer Design, infer _>
+    ? Design
+    : never;
+};
+/** What a lesson says of a kind's editor. */
+export type EditorOptionsOf = {
+  [Kind in DesignKind]: RulesOf[Kind] extends DesignKindRules<infer _, infer Options>
+    ? Options
+    : never;
+};
+
+/** An engineering design of any kind; `kind` tells them apart. */
+export type DesignDocument = DesignOf[DesignKind];
+
+export const designKindNames = Object.keys(kinds) as readonly DesignKind[];
+
+/** The rules by kind; a name that comes from a file may be none. */
+export const designKinds: ReadonlyMap<string, DesignKindRules<DesignDocument>> = new Map(
+  Object.entries(kinds) as [string, DesignKindRules<DesignDocument>][],
+);
 
 /** The rules of a kind that must exist; an unknown one is refused. */
-export function designKindRules(kind: string): DesignKindRules {
+export function designKindRules(kind: string): DesignKindRules<DesignDocument> {
   const rules = designKinds.get(kind);
   if (!rules) throw new VornError("DESIGN_KIND", `unknown design kind '${kind}'`);
   return rules;

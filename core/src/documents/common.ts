@@ -121,6 +121,16 @@ export const shared = {
   ),
 } satisfies Members;
 
+/** A list of objects whose members something else checks. */
+export const objects = (maxItems: number, minItems = 0) => listOf(anyObject, minItems, maxItems);
+export const ids = (maxItems: number) => setOf(ref("id"), 0, maxItems);
+/** The values among which a learner may choose. */
+export const offered = (value: JsonSchema, maxItems = 8) => setOf(value, 0, maxItems);
+/** The member of an editor's options that lists what the learner may do. */
+export const operationsOf = (operations: readonly string[]): Members => ({
+  operations: setOf(choice(...operations), 1, operations.length),
+});
+
 /** A whole schema document: its identity, the constraint of its root and its definitions. */
 export function documentSchema(
   path: string,

@@ -1,5 +1,5 @@
-import type { DesignValueInfo } from "../designs/kinds.ts";
 import { isDesignId, refuseDesign } from "./designEngine.ts";
+import type { DesignValueInfo } from "./designKind.ts";
 
 /** The bounds of a quantity, both included, and its unit, if any, as refusals write it. */
 export type ValueRange = readonly [lowest: number, highest: number, unit?: string];

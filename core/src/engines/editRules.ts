@@ -36,6 +36,11 @@ export function offers(offered: readonly number[] | undefined, value: unknown): 
   );
 }
 
+/** Whether there is anything to choose from. */
+export function isOffered(list: readonly unknown[] | undefined): boolean {
+  return list !== undefined && list.length > 0;
+}
+
 /** Like `offers`, with the same slack for large numbers as for small ones. */
 export function offersWithin1e9(offered: readonly number[] | undefined, value: unknown): boolean {
   return (

@@ -1,4 +1,4 @@
-import type { DesignDocument } from "../designs/design.ts";
+import type { DesignDocument } from "../designs/kinds.ts";
 import type { CircuitDocument } from "../documents/circuit.ts";
 import type { ExperimentDocument } from "../documents/experiment.ts";
 import type { LogicDocument } from "../documents/logic.ts";

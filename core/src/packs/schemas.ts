@@ -1,4 +1,4 @@
-import { designSchema } from "../designs/design.ts";
+import { designSchema } from "../designs/schema.ts";
 import { circuitSchema } from "../documents/circuit.ts";
 import { experimentSchema } from "../documents/experiment.ts";
 import { localeSchema } from "../documents/locale.ts";

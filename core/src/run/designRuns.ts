@@ -1,4 +1,4 @@
-import type { DesignDocument } from "../designs/design.ts";
+import type { DesignDocument } from "../designs/kinds.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../lesson/designEditor.ts";
 import type { LessonPack } from "../lesson/pack.ts";
 import type { ClientOptions } from "../protocol/client.ts";

@@ -1,8 +1,6 @@
-import type { DesignDocument } from "../designs/design.ts";
+import { designKinds } from "../designs/kinds.ts";
 import type { ExperimentDeterminism, StopCondition } from "../documents/experiment.ts";
-import type { ProgramDesign, ProgramInput } from "../engines/automation/document.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
-import type { RobotDesign } from "../engines/robotics/document.ts";
 import { type LessonPack, requiredEngine } from "../lesson/pack.ts";
 import type { ClientOptions, EngineClient } from "../protocol/client.ts";
 import { VornError } from "../protocol/error.ts";
@@ -269,7 +267,7 @@ export class RunSession {
   /** Sets a live input from the next step on. */
   setInput(id: string, value: number): void {
     const { design, logic } = this.pack;
-    const inputs = design && programInputs(design);
+    const inputs = design && designKinds.get(design.kind)?.liveInputs?.(design);
     if (inputs) {
       if (!inputs.some(input => input.id === id && input.type !== "number")) {
         const message = `'${id}' is not a bool or event input of the program`;
@@ -420,15 +418,6 @@ interface Preview {
 
 function invalidState(message: string): VornError {
   return new VornError("INVALID_STATE", message);
-}
-
-/** The inputs that a learner may set on a design that runs a program; undefined for any other. */
-function programInputs(design: DesignDocument): ProgramInput[] | undefined {
-  if (design.kind === "program") return (design as ProgramDesign).inputs ?? [];
-  if (design.kind !== "robot") return undefined;
-  const { program, links } = design as RobotDesign;
-  const sensed = new Set(links.sensors?.map(({ input }) => input));
-  return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
 }
 
 /** Members that the state lacks are left out of the text, as JSON has it. */

@@ -1,4 +1,4 @@
-import type { DesignDocument } from "../../../core/src/designs/design.ts";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import { VornError } from "../../../core/src/protocol/error.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
 import { resolveDesignParams } from "../../../core/src/run/resolve.ts";

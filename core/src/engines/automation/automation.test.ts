@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
-import { designOperations, type ProgramEditorOptions } from "../../lesson/designEditor.ts";
 import type { EngineSnapshot } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramCondition, ProgramDesign, ProgramState } from "./document.ts";
+import { type ProgramEditorOptions, programOperations } from "./editing.ts";
 import { AutomationEngine } from "./engine.ts";
 import type { ProgramReport } from "./machine.ts";
 import { isRunTooLong, readOutOfRange, readProgramRefusal } from "./refusals.ts";
@@ -357,7 +357,7 @@ describe("program rules", () => {
     const [off, on] = lesson.states as [ProgramState, ProgramState];
     const [t] = lesson.transitions as [(typeof lesson.transitions)[0]];
     const all: ProgramEditorOptions = {
-      operations: [...designOperations.program],
+      operations: [...programOperations],
       blocks: ["input", "not"],
       outputs: ["lamp"],
       variables: [],

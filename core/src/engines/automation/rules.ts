@@ -1,6 +1,5 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { DesignOperation, ProgramEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
 import {
   type ConditionBlockKind,
@@ -8,8 +7,10 @@ import {
   type ProgramAction,
   type ProgramCondition,
   type ProgramDesign,
+  programDefinitions,
   programLimits,
 } from "./document.ts";
+import { type ProgramEditorOptions, type ProgramOperation, programEditing } from "./editing.ts";
 import { keptPart, lockedPart, notOffered, tooMany } from "./refusals.ts";
 import { validateProgramDesign } from "./validate.ts";
 
@@ -31,7 +32,9 @@ const monitorUnits = unitTable({ monitor: "s", monitor_first: "s" });
 export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> = {
   engine: "vornalis.automation",
   value: programValueUnit,
-  patch: ["states", "transitions", "initial"],
+  schema: programDefinitions,
+  editing: programEditing,
+  liveInputs: ({ inputs = [] }) => inputs,
   editProblems: programEditProblems,
   validate: validateProgramDesign,
   solvable: validateProgramDesign,
@@ -106,7 +109,7 @@ class ProgramOffer {
     this.variables = new Set(task.variables ?? ids(lesson.variables));
   }
 
-  allows(operation: DesignOperation<"program">): boolean {
+  allows(operation: ProgramOperation): boolean {
     return this.operations.has(operation);
   }
 

@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
-import type { ControlEditorOptions } from "../../lesson/designEditor.ts";
 import type { BodyState } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ControlController, ControlDesign, ControlPlant } from "./document.ts";
+import type { ControlEditorOptions } from "./editing.ts";
 import { ControlSystemsEngine } from "./engine.ts";
 import type { ControlReport } from "./loop.ts";
 import { MinMaxTree } from "./minMaxTree.ts";

@@ -1,8 +1,8 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { ControlEditorOptions, ControlSetting } from "../../lesson/designEditor.ts";
 import { unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
-import { type ControlDesign, plantQuantityUnits } from "./document.ts";
+import { type ControlDesign, controlDefinitions, plantQuantityUnits } from "./document.ts";
+import { type ControlEditorOptions, type ControlSetting, controlEditing } from "./editing.ts";
 import { validateControlDesign } from "./validate.ts";
 
 /** Stands in the tables for the unit of the plant's quantity. */
@@ -54,7 +54,8 @@ const fieldUnits = unitTable({
 export const controlRules: DesignKindRules<ControlDesign, ControlEditorOptions> = {
   engine: "vornalis.control-systems",
   value: controlValueUnit,
-  patch: ["controller", "actuator", "sensor", "setpoint", "disturbances", "plant"],
+  schema: controlDefinitions,
+  editing: controlEditing,
   editProblems: controlEditProblems,
   validate: validateControlDesign,
   solvable: validateControlDesign,

@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
-import type { FluidEditorOptions } from "../../lesson/designEditor.ts";
 import { VornError } from "../../protocol/error.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { FluidDesign, FluidNode, FluidPipe } from "./document.ts";
+import type { FluidEditorOptions } from "./editing.ts";
 import { FluidNetworksEngine } from "./engine.ts";
 import { fluidModelIssues } from "./modelIssues.ts";
 import { pipeLengthBetween } from "./pipeLength.ts";

@@ -1,16 +1,17 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { DesignOperation, FluidEditorOptions } from "../../lesson/designEditor.ts";
 import { VornError } from "../../protocol/error.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
 import {
   type FluidDesign,
   type FluidNode,
   type FluidPipe,
   type FluidTank,
+  fluidDefinitions,
   fluidLimits,
   valveOpenings,
 } from "./document.ts";
+import { type FluidEditorOptions, type FluidOperation, fluidEditing } from "./editing.ts";
 import { fluidModelIssues } from "./modelIssues.ts";
 import { pipeLengthBetween } from "./pipeLength.ts";
 import { solvePipeNetwork } from "./solution.ts";
@@ -61,7 +62,8 @@ const fieldUnits = unitTable({
 export const fluidRules: DesignKindRules<FluidDesign, FluidEditorOptions> = {
   engine: "vornalis.fluid-networks",
   value: fluidValueUnit,
-  patch: ["nodes", "pipes", "tanks", "outlets", "fluid"],
+  schema: fluidDefinitions,
+  editing: fluidEditing,
   editProblems: fluidEditProblems,
   validate: validateFluidDesign,
   solvable(design) {
@@ -113,7 +115,7 @@ function fluidEditProblems(
   ];
 }
 
-type Operations = ReadonlySet<DesignOperation<"fluid">>;
+type Operations = ReadonlySet<FluidOperation>;
 
 function nodeProblems(
   lesson: FluidNode[],

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
-import type { OpticsEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { OpticsDesign, OpticsLens, OpticsMedium, OpticsSource } from "./document.ts";
+import type { OpticsEditorOptions } from "./editing.ts";
 import { OpticsEngine } from "./engine.ts";
 import type { OpticsReport } from "./readings.ts";
 import { opticsRules } from "./rules.ts";

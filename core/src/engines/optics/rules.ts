@@ -1,6 +1,5 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { OpticsEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import {
   byId,
   changedMembers,
@@ -15,8 +14,10 @@ import {
   type OpticsMedium,
   type OpticsPolygon,
   type OpticsSegment,
+  opticsDefinitions,
   opticsLimits,
 } from "./document.ts";
+import { type OpticsEditorOptions, opticsEditing } from "./editing.ts";
 import { validateOpticsDesign } from "./validate.ts";
 
 const fieldUnits = unitTable({
@@ -41,7 +42,8 @@ type ElementList = (typeof elementLists)[number];
 export const opticsRules: DesignKindRules<OpticsDesign, OpticsEditorOptions> = {
   engine: "vornalis.optics",
   value: opticsValueUnit,
-  patch: elementLists,
+  schema: opticsDefinitions,
+  editing: opticsEditing,
   editProblems: opticsEditProblems,
   validate: validateOpticsDesign,
   solvable: validateOpticsDesign,

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { PcbEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import { emptyBoard } from "../../testing/emptyBoard.ts";
 import type { PcbDesign, PcbTrace } from "./document.ts";
+import type { PcbEditorOptions } from "./editing.ts";
 import { PcbEngine, type PcbReport } from "./engine.ts";
 import { pcbRules } from "./rules.ts";
 

@@ -1,8 +1,9 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { DesignOperation, PcbEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
 import type { PcbComponent, PcbDesign, PcbVia } from "./document.ts";
+import { pcbDefinitions } from "./document.ts";
+import { type PcbEditorOptions, type PcbOperation, pcbEditing } from "./editing.ts";
 import { pcbIssueCodes } from "./issues.ts";
 import { validatePcbDesign } from "./validate.ts";
 
@@ -10,7 +11,9 @@ import { validatePcbDesign } from "./validate.ts";
 export const pcbRules: DesignKindRules<PcbDesign, PcbEditorOptions> = {
   engine: "vornalis.pcb-design",
   value: pcbValueUnit,
-  patch: ["components", "traces", "vias"],
+  schema: pcbDefinitions,
+  editing: pcbEditing,
+  checkReferences: checkPcbReferences,
   editProblems: pcbEditProblems,
   validate: validatePcbDesign,
   solvable: validatePcbDesign,
@@ -61,7 +64,7 @@ function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOp
   ];
 }
 
-type Operations = ReadonlySet<DesignOperation<"pcb">>;
+type Operations = ReadonlySet<PcbOperation>;
 
 function componentProblems(
   lesson: PcbComponent[],
@@ -167,4 +170,38 @@ function removalProblems(
   return lesson
     .filter(({ id }) => !kept.has(id))
     .map(({ id }) => `${noun} '${id}' cannot be removed in this task`);
+}
+
+function checkPcbReferences(design: PcbDesign, report: ProblemReport): void {
+  const footprints = new Map(design.footprints.map(footprint => [footprint.id, footprint]));
+  design.components.forEach(({ footprint }, i) => {
+    if (footprints.has(footprint)) return;
+    const where = `/components/${i}/footprint`;
+    report("REF_UNKNOWN", `footprint '${footprint}' does not exist`, where);
+  });
+
+  const netOf = new Map<string, string>();
+  design.nets.forEach((net, n) => {
+    net.pads.forEach((ref, k) => {
+      const where = `/nets/${n}/pads/${k}`;
+      const [componentId, padId] = ref.split(".");
+      const component = design.components.find(({ id }) => id === componentId);
+      const pads = component && footprints.get(component.footprint)?.pads;
+      if (!pads?.some(({ id }) => id === padId)) {
+        report("REF_UNKNOWN", `pad '${ref}' does not exist`, where);
+      }
+      const other = netOf.get(ref);
+      if (other === undefined) netOf.set(ref, net.id);
+      else {
+        const message = `pad '${ref}' is in net '${other}' and in net '${net.id}'`;
+        report("PCB_PAD_TWO_NETS", message, where);
+      }
+    });
+  });
+
+  const nets = new Set(design.nets.map(({ id }) => id));
+  design.traces.forEach(({ net }, i) => {
+    if (net === undefined || nets.has(net)) return;
+    report("REF_UNKNOWN", `net '${net}' does not exist`, `/traces/${i}/net`);
+  });
 }

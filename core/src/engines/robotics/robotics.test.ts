@@ -1,9 +1,9 @@
 import { describe, expect, test } from "vitest";
-import { designOperations, type RobotEditorOptions } from "../../lesson/designEditor.ts";
 import type { BodyState, EngineSnapshot, EngineState } from "../../protocol/messages.ts";
 import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramDesign } from "../automation/document.ts";
 import type { RobotDesign, RobotField, RobotParts, RobotSensor } from "./document.ts";
+import { type RobotEditorOptions, robotOperations } from "./editing.ts";
 import { RoboticsEngine } from "./engine.ts";
 import { onLine, rayDistance } from "./field.ts";
 import { readRobotRefusal } from "./refusals.ts";
@@ -448,7 +448,7 @@ describe("robot rules", () => {
     const bigWheels = { radius: 0.1, track: 0.1 };
     const program = drive(50, 50);
     const all: RobotEditorOptions = {
-      operations: [...designOperations.robot],
+      operations: [...robotOperations],
       wheels: [bigWheels, parts.wheels],
       sensors: [eye, floor],
       program: { operations: ["actions"], outputs: ["l"] },

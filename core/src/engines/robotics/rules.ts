@@ -1,9 +1,9 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { RobotEditorOptions } from "../../lesson/designEditor.ts";
 import { programEditProblems, programValueUnit } from "../automation/rules.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
-import { motorSides, type RobotDesign } from "./document.ts";
+import { motorSides, type RobotDesign, robotDefinitions } from "./document.ts";
+import { type RobotEditorOptions, robotEditing } from "./editing.ts";
 import { partNotOffered, sensorNotOffered } from "./refusals.ts";
 import { validateRobotDesign } from "./validate.ts";
 
@@ -57,7 +57,17 @@ const motorUnits = unitTable({ motor: "1" });
 export const robotRules: DesignKindRules<RobotDesign, RobotEditorOptions> = {
   engine: "vornalis.robotics",
   value: robotValueUnit,
-  patch: ["robot", "program", "links"],
+  schema: robotDefinitions,
+  editing: robotEditing,
+  neededFeature({ field }) {
+    if ((field.checkpoints ?? []).length === 0) return null;
+    return { feature: "checkpoints", reason: "a field with checkpoints" };
+  },
+  // what a sensor measures is not for the learner to set
+  liveInputs({ program, links }) {
+    const sensed = new Set(links.sensors?.map(({ input }) => input));
+    return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
+  },
   editProblems: robotEditProblems,
   validate: validateRobotDesign,
   solvable: validateRobotDesign,

@@ -1,9 +1,9 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { StructureEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
 import { byId, frozenMemberProblems, insideArea, offersWithin1e9 } from "../editRules.ts";
 import { analyzeTruss } from "./analysis.ts";
-import { type StructureDesign, structureLimits } from "./document.ts";
+import { type StructureDesign, structureDefinitions, structureLimits } from "./document.ts";
+import { type StructureEditorOptions, structureEditing } from "./editing.ts";
 import { validateStructureDesign } from "./validate.ts";
 
 const wholeUnits = unitTable({
@@ -53,7 +53,9 @@ const fieldUnits = unitTable({
 export const structureRules: DesignKindRules<StructureDesign, StructureEditorOptions> = {
   engine: "vornalis.structures",
   value: structureValueUnit,
-  patch: ["nodes", "members", "supports", "loads"],
+  schema: structureDefinitions,
+  editing: structureEditing,
+  checkReferences: checkStructureReferences,
   editProblems: structureEditProblems,
   validate: validateStructureDesign,
   solvable(design) {
@@ -168,4 +170,26 @@ function structureEditProblems(
 /** Whether two lists hold the same items, whatever their order. */
 function sameItems(a: string[], b: string[]): boolean {
   return a.sort().join("\n") === b.sort().join("\n");
+}
+
+function checkStructureReferences(design: StructureDesign, report: ProblemReport): void {
+  const nodes = new Set(design.nodes.map(({ id }) => id));
+  const materials = new Set(design.materials.map(({ id }) => id));
+  const checkNode = (id: string, where: string) => {
+    if (!nodes.has(id)) report("REF_UNKNOWN", `node '${id}' does not exist`, where);
+  };
+  design.members.forEach(({ a, b, material }, i) => {
+    const where = `/members/${i}`;
+    checkNode(a, `${where}/a`);
+    checkNode(b, `${where}/b`);
+    if (!materials.has(material)) {
+      const message = `material '${material}' does not exist`;
+      report("REF_UNKNOWN", message, `${where}/material`);
+    }
+  });
+  for (const list of ["supports", "loads"] as const) {
+    design[list].forEach(({ node }, i) => {
+      checkNode(node, `/${list}/${i}/node`);
+    });
+  }
 }

@@ -1,12 +1,12 @@
 import { describe, expect, test } from "vitest";
 import { documentSchema, ref, shared } from "../../documents/common.ts";
-import type { StructureEditorOptions } from "../../lesson/designEditor.ts";
 import type { EngineError } from "../../protocol/engine.ts";
 import type { VornError } from "../../protocol/error.ts";
 import { EngineRegistry } from "../../protocol/registry.ts";
 import { validateJson } from "../../protocol/schema.ts";
 import { analyzeTruss } from "./analysis.ts";
 import { type StructureDesign, structureDefinitions } from "./document.ts";
+import type { StructureEditorOptions } from "./editing.ts";
 import { StructuresEngine } from "./engine.ts";
 import { readInstability } from "./instability.ts";
 import { structureRules } from "./rules.ts";

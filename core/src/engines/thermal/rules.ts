@@ -1,6 +1,5 @@
-import type { DesignKindRules, DesignValueInfo } from "../../designs/kinds.ts";
-import type { DesignOperation, ThermalEditorOptions } from "../../lesson/designEditor.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
 import {
   type ThermalBody,
@@ -8,8 +7,10 @@ import {
   type ThermalHeater,
   type ThermalLink,
   type ThermalSensor,
+  thermalDefinitions,
   thermalLimits,
 } from "./document.ts";
+import { type ThermalEditorOptions, type ThermalOperation, thermalEditing } from "./editing.ts";
 import { thermalSteadyBodies } from "./steadyBodies.ts";
 import { validateThermalDesign } from "./validate.ts";
 
@@ -35,7 +36,8 @@ const fieldUnits = unitTable({
 export const thermalRules: DesignKindRules<ThermalDesign, ThermalEditorOptions> = {
   engine: "vornalis.thermal",
   value: thermalValueUnit,
-  patch: ["bodies", "links", "heaters", "sensors"],
+  schema: thermalDefinitions,
+  editing: thermalEditing,
   editProblems: thermalEditProblems,
   validate: validateThermalDesign,
   solvable: validateThermalDesign,
@@ -113,7 +115,7 @@ function thermalEditProblems(
   ];
 }
 
-type Operations = ReadonlySet<DesignOperation<"thermal">>;
+type Operations = ReadonlySet<ThermalOperation>;
 
 /** Compares the elements of a list to which no task lets the learner add and remove any. */
 function keptElements<T extends { id: string }>(
@@ -174,7 +176,7 @@ function linkProblems(
     const subject = `link '${link.id}'`;
     const kept = editedLinks.get(link.id);
     const locked = task.lockedLinks?.includes(link.id) ?? false;
-    const may = (operation: DesignOperation<"thermal">) => allowed.has(operation) && !locked;
+    const may = (operation: ThermalOperation) => allowed.has(operation) && !locked;
     if (!kept) {
       if (!may("delete")) problems.push(`${subject} cannot be removed`);
       continue;

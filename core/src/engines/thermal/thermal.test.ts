@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
-import type { ThermalEditorOptions } from "../../lesson/designEditor.ts";
 import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ThermalBody, ThermalDesign, ThermalLink } from "./document.ts";
+import type { ThermalEditorOptions } from "./editing.ts";
 import { ThermalEngine } from "./engine.ts";
 import { readOverheating } from "./overheating.ts";
 import type { ThermalReport } from "./readings.ts";

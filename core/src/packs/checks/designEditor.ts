@@ -1,6 +1,5 @@
-import type { DesignDocument } from "../../designs/design.ts";
-import { designKindNames } from "../../designs/designKindNames.ts";
-import { type DesignKindRules, designKinds } from "../../designs/kinds.ts";
+import { type DesignDocument, designKindNames, designKinds } from "../../designs/kinds.ts";
+import type { DesignKindRules } from "../../engines/designKind.ts";
 import { createEngineRegistry } from "../../engines/index.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/designEditor.ts";
 import { entryOf } from "../../protocol/entries.ts";
@@ -16,14 +15,14 @@ import {
 } from "../../run/designRuns.ts";
 import { validateAgainstSchema } from "../loadPack.ts";
 import { collectParamRefs } from "./bindings.ts";
-import { checkEditorOptions } from "./editorOptions.ts";
+import { EditorOptionsReview } from "./editorOptions.ts";
 import type { PackReview } from "./review.ts";
 
 const base = "lesson#/designEditor";
 
 /** What the task's challenges are judged against. */
 interface Editor {
-  rules: DesignKindRules;
+  rules: DesignKindRules<DesignDocument>;
   options: object;
   start: DesignDocument;
   /** What the engine says to the start before any edit. */
@@ -74,7 +73,7 @@ export function checkDesignEditor(review: PackReview): void {
       return;
     }
   }
-  checkEditorOptions(review, kind, options, start, `${base}/${kind}`);
+  rules.editing.checkOptions(options, start, new EditorOptionsReview(review, `${base}/${kind}`));
 
   const registry = createEngineRegistry();
   const started = checkDesignGoals(review.pack, registry, start, { goals: [] });
@@ -86,12 +85,13 @@ export function checkDesignEditor(review: PackReview): void {
 
 function checkPatch(
   review: PackReview,
-  { patch: replaceable }: DesignKindRules,
+  { editing }: DesignKindRules<DesignDocument>,
   patch: DesignPatch,
   code: string,
   what: string,
   where: string,
 ): void {
+  const replaceable = Object.keys(editing.patch);
   for (const key of Object.keys(patch)) {
     if (replaceable.includes(key)) continue;
     const message = `${what} may replace ${replaceable.join(", ")}, not '${key}'`;
@@ -101,7 +101,7 @@ function checkPatch(
 
 /** Why a patched design is no design of its kind; null for a valid one. */
 function designFault(
-  rules: DesignKindRules,
+  rules: DesignKindRules<DesignDocument>,
   design: DesignDocument,
   location: string,
 ): string | null {

@@ -1,9 +1,8 @@
 import { describe, expect, test } from "vitest";
-import type { DesignDocument } from "../../designs/design.ts";
-import type { DesignKind } from "../../designs/designKindNames.ts";
+import { type DesignDocument, type DesignKind, designKindRules } from "../../designs/kinds.ts";
 import { type Change, cases, lessonOn } from "../../testing/lessonProblems.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
-import { checkEditorOptions } from "./editorOptions.ts";
+import { EditorOptionsReview } from "./editorOptions.ts";
 import { PackReview } from "./review.ts";
 
 const texts = { titleKey: "title", textKey: "title" };
@@ -495,7 +494,8 @@ describe("design editor", () => {
     ],
   ])("options for a %s design must offer what they allow", (kind, start, options, ...problems) => {
     const review = new PackReview(samplePack({}));
-    checkEditorOptions(review, kind, options, start as DesignDocument, "");
+    const { editing } = designKindRules(kind);
+    editing.checkOptions(options, start as DesignDocument, new EditorOptionsReview(review, ""));
     expect(review.problems.map(({ where, message }) => `${where} ${message}`)).toEqual(problems);
   });
 });

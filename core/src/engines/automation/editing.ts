@@ -1,0 +1,77 @@
+import {
+  choice,
+  closed,
+  ids,
+  integer,
+  objects,
+  operationsOf,
+  ref,
+  setOf,
+} from "../../documents/common.ts";
+import type { DesignEditing, OptionsReview } from "../designKind.ts";
+import type { ConditionBlockKind, ProgramDesign } from "./document.ts";
+
+/** What a lesson may let the learner do, in the order of the authors' list. */
+export const programOperations = [
+  "add_state",
+  "move_state",
+  "delete",
+  "add_transition",
+  "condition",
+  "actions",
+  "initial",
+  "rename",
+] as const;
+export type ProgramOperation = (typeof programOperations)[number];
+
+export interface ProgramEditorOptions {
+  operations: ProgramOperation[];
+  /** The condition blocks offered; all when absent. */
+  blocks?: ConditionBlockKind[];
+  /** The outputs that actions may set; all when absent. */
+  outputs?: string[];
+  /** The variables that actions may change; all when absent. */
+  variables?: string[];
+  /** States that keep their existence, name and actions. */
+  fixedStates?: string[];
+  lockedTransitions?: string[];
+  maxStates?: number;
+  maxTransitions?: number;
+}
+
+/** How lessons let learners edit designs of the kind `program`. */
+export const programEditing: DesignEditing<ProgramDesign, ProgramEditorOptions> = {
+  operations: programOperations,
+  patch: { states: objects(16), transitions: objects(32), initial: ref("id") },
+  schema: {
+    programEditor: closed(operationsOf(programOperations), {
+      blocks: setOf(choice("input", "rose", "fell", "after", "cmp", "not", "all", "any"), 1, 8),
+      outputs: ids(16),
+      variables: ids(8),
+      fixedStates: ids(16),
+      lockedTransitions: ids(32),
+      maxStates: integer(1, 16),
+      maxTransitions: integer(0, 32),
+    }),
+  },
+  checkOptions(options: ProgramEditorOptions, start: ProgramDesign, review) {
+    checkProgramLists(review, options, start);
+  },
+};
+
+/** The lists of an editor must name parts of its program. */
+export function checkProgramLists(
+  review: OptionsReview,
+  options: ProgramEditorOptions,
+  program: ProgramDesign,
+  folder = "",
+): void {
+  for (const [list, items, what] of [
+    ["fixedStates", program.states, "state "],
+    ["lockedTransitions", program.transitions, "transition "],
+    ["outputs", program.outputs, "output "],
+    ["variables", program.variables, "variable "],
+  ] as const) {
+    review.known(options[list], folder + list, items, what);
+  }
+}

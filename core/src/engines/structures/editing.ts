@@ -1,0 +1,91 @@
+import {
+  above,
+  between,
+  choice,
+  closed,
+  ids,
+  integer,
+  listOf,
+  number,
+  objects,
+  offered,
+  operationsOf,
+  setOf,
+  tupleOf,
+} from "../../documents/common.ts";
+import type { Area, DesignEditing } from "../designKind.ts";
+import { isOffered } from "../editRules.ts";
+import type { StructureDesign, SupportType } from "./document.ts";
+
+/** What a lesson may let the learner do, in the order of the authors' list. */
+const structureOperations = [
+  "add_node",
+  "move_node",
+  "add_member",
+  "delete",
+  "support",
+  "load",
+  "material",
+  "area",
+] as const;
+export type StructureOperation = (typeof structureOperations)[number];
+
+/** Metres; areas in mm² and loads in newton. */
+export interface StructureEditorOptions {
+  operations: StructureOperation[];
+  /** All when absent. */
+  materials?: string[];
+  areas?: number[];
+  supportTypes?: SupportType[];
+  /** The loads that the learner may hang on a node. */
+  loads?: { fx: number; fy: number }[];
+  fixedNodes?: string[];
+  /** Where new nodes may go. */
+  area?: Area;
+  /** The snapping step; 0.5 when absent. */
+  grid?: number;
+  maxNodes?: number;
+  maxMembers?: number;
+}
+
+/** How lessons let learners edit designs of the kind `structure`. */
+export const structureEditing: DesignEditing<StructureDesign, StructureEditorOptions> = {
+  operations: structureOperations,
+  patch: {
+    nodes: objects(128),
+    members: objects(128),
+    supports: objects(128),
+    loads: objects(128),
+  },
+  schema: {
+    structureEditor: closed(operationsOf(structureOperations), {
+      materials: ids(8),
+      areas: offered(above(0, 100000), 6),
+      supportTypes: setOf(choice("pin", "roller", "guide"), 0, 3),
+      loads: listOf(closed({ fx: number, fy: number }), 0, 6),
+      fixedNodes: ids(64),
+      area: tupleOf(between(-1000, 1000), 4),
+      grid: between(0.05, 5),
+      maxNodes: integer(2, 64),
+      maxMembers: integer(1, 128),
+    }),
+  },
+  checkOptions(options: StructureEditorOptions, start: StructureDesign, review) {
+    const { operations, fixedNodes, materials, loads, supportTypes, areas, area } = options;
+    review.known(fixedNodes, "fixedNodes", start.nodes, "node ");
+    review.known(materials, "materials", start.materials, "material ");
+    if (operations.includes("load") && !isOffered(loads)) {
+      review.refuse("hanging loads needs the loads offered ('loads')");
+    }
+    if (operations.includes("support") && !isOffered(supportTypes)) {
+      review.refuse("changing supports needs the support types offered ('supportTypes')");
+    }
+    const shapesBars = operations.includes("area") || operations.includes("add_member");
+    if (shapesBars && !isOffered(areas)) {
+      review.refuse("new or changed bars need the areas offered ('areas')");
+    }
+    if (operations.includes("add_node") && !area) {
+      review.refuse("adding nodes needs the building area ('area')");
+    }
+  },
+};
