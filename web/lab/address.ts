@@ -1,7 +1,7 @@
 import { labText } from "../i18n/labTexts.ts";
+import { byId, setAttribute } from "../page/dom.ts";
 import type { HistoryManner, LabApp } from "./app.ts";
 import { labBasePath, lessonNamePattern, packFilePattern } from "./catalog.ts";
-import { byId, setAttribute } from "./dom.ts";
 
 /** What an address of the page names: a lesson of the library, or one of its directions. */
 export interface LabAddress {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { samplePack } from "../../core/src/testing/samplePack.ts";
+import type { EditorContext, LessonEditor } from "../tools/editing/lessonEditor.ts";
 import type { LabApp } from "./app.ts";
-import type { EditorContext, LessonEditor } from "./editors.ts";
 import type { ImportOptions } from "./opening.ts";
 import { pagelessLab } from "./testing.ts";
 import { keepWork } from "./visit.ts";
@@ -35,9 +35,12 @@ class TestEditor {
   }
 }
 
-vi.mock("./editors.ts", () => ({
+vi.mock("../tools/editing/lessonEditors.ts", () => ({
   lessonEditors: new Map([
-    ["goals", (context: EditorContext) => new TestEditor(context) as unknown as LessonEditor],
+    [
+      "goals",
+      async () => (context: EditorContext) => new TestEditor(context) as unknown as LessonEditor,
+    ],
   ]),
 }));
 

@@ -1,9 +1,10 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
+import { byId, setHidden } from "../page/dom.ts";
 import type { BuilderState, ProjectRecord } from "../platform/index.ts";
-import { type SceneTool, sceneTools } from "../tools/index.ts";
+import type { EditorFactory, LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
+import { lessonEditors } from "../tools/editing/lessonEditors.ts";
+import { type SceneTool, sceneTools } from "../tools/texts/lessonTexts.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setHidden } from "./dom.ts";
-import { type LessonEditor, type LessonMode, lessonEditors } from "./editors.ts";
 import { enterMode, leaveMode, loadStage } from "./modes.ts";
 import { quantity } from "./panel/quantity.ts";
 import { CircuitReferenceView } from "./reference/circuitReference.ts";
@@ -34,6 +35,13 @@ export async function adopt(
   const edits = { ...project?.edits };
   const movable = findMovable(sceneTools(pack, app.lang));
   const run = makeGuidedRun(app, pack, { edits, movable }, project?.parameters);
+  const result: { failure?: unknown } = {};
+  const missing = (failure: unknown) => {
+    console.error("a part of the lesson is missing:", failure);
+    result.failure ??= failure;
+    return undefined;
+  };
+  const factory = await findEditor(pack).catch(missing);
   if (project) await app.ensureLanguage(project.lang);
   const ownLocales = [...pack.manifest.locales];
   const translations = await app.loadTranslations(pack, project);
@@ -59,18 +67,13 @@ export async function adopt(
   if (stored) app.saves.stored();
   else app.saves.change();
 
-  const result: { failure?: unknown } = {};
-  const missing = (failure: unknown) => {
-    console.error("a part of the lesson is missing:", failure);
-    result.failure ??= failure;
-  };
   app.mode = "guided";
   app.refShown = true;
   app.refView = undefined;
   app.editor = undefined;
   try {
     app.refView = makeReference(app, pack);
-    app.editor = makeEditor(app, pack, project?.builder);
+    app.editor = factory && makeEditor(app, pack, factory, project?.builder);
   } catch (failure) {
     missing(failure);
   }
@@ -140,19 +143,24 @@ function makeReference(app: LabApp, pack: LessonPack): ReferenceView | undefined
   return undefined;
 }
 
+/** Fetches the editor that the lesson asks for, if any. */
+async function findEditor({ lesson }: LessonPack): Promise<EditorFactory | undefined> {
+  const found = [...lessonEditors].find(([member]) => lesson && Object.hasOwn(lesson, member));
+  return found?.[1]();
+}
+
 function makeEditor(
   app: LabApp,
   pack: LessonPack,
+  factory: EditorFactory,
   saved: BuilderState | undefined,
-): LessonEditor | undefined {
-  const { lesson, manifest, experiment } = pack;
-  const task = [...lessonEditors].find(([member]) => lesson && Object.hasOwn(lesson, member));
-  if (!task) return undefined;
+): LessonEditor {
+  const { manifest, experiment } = pack;
   const engine = manifest.compat.requiredEngines.find(
     ({ id }) => id === experiment.determinism.engine,
   );
   const created = engine && app.registry.create(engine, { validateTraffic: false });
-  return task[1]({
+  return factory({
     pack,
     registry: app.registry,
     features: created?.descriptor.features ?? [],

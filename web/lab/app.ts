@@ -13,16 +13,13 @@ import {
   SaveTracker,
   TranslationLibrary,
 } from "../platform/index.ts";
-import {
-  type MeasurementRow,
-  type ParameterControl,
-  type RunDriver,
-  type SceneTool,
-  TemperatureTrace,
-  type ToastKind,
-  type View3D,
-  type ViewMode,
-} from "../tools/index.ts";
+import { TemperatureTrace } from "../tools/design/thermal/chart.ts";
+import type { EditorHost, LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
+import type { ViewMode } from "../tools/stage/cameras.ts";
+import type { RunDriver } from "../tools/stage/runDriver.ts";
+import type { View3D } from "../tools/stage/view3d.ts";
+import type { MeasurementRow, ParameterControl, SceneTool } from "../tools/texts/lessonTexts.ts";
+import type { ToastKind } from "../tools/widgets/toast.ts";
 import * as address from "./address.ts";
 import * as adoption from "./adoption.ts";
 import * as benchmark from "./benchmark.ts";
@@ -31,7 +28,6 @@ import type { ClassroomBar } from "./classroom.ts";
 import * as controls from "./controls.ts";
 import * as diagnostics from "./diagnostics.ts";
 import * as drags from "./drags.ts";
-import type { EditorHost, LessonEditor, LessonMode } from "./editors.ts";
 import { FrameStats, SlowFrameGovernor } from "./frameStats.ts";
 import * as graphics from "./graphics.ts";
 import type { HomeScreen } from "./home.ts";

@@ -1,8 +1,8 @@
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { type LocalizedTexts, pickLocalized, pickLocalizedKey } from "../i18n/languageTags.ts";
+import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 
 /** The base of every fetched path and of the page's addresses. */
 export const labBasePath = "./";

@@ -1,7 +1,8 @@
 import { html, render } from "lit-html";
 import { labText } from "../i18n/labTexts.ts";
-import { type ButtonOptions, bindMenuButton, makeButton, setButtonLabel } from "../tools/index.ts";
-import { byId, setAttribute, setHidden, setText } from "./dom.ts";
+import { byId, setAttribute, setHidden, setText } from "../page/dom.ts";
+import { type ButtonOptions, makeButton, setButtonLabel } from "../tools/widgets/buttons.ts";
+import { bindMenuButton } from "../tools/widgets/menu.ts";
 
 export interface ClassroomHost {
   lang(): string;

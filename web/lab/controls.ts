@@ -1,16 +1,12 @@
 import { labText } from "../i18n/labTexts.ts";
 import { readLanguageChoice } from "../i18n/languageChoice.ts";
 import { openLanguageDialog } from "../i18n/languageDialog.ts";
-import {
-  bindMenuButton,
-  decorateToolButtons,
-  type IconName,
-  makeIcon,
-  type ViewMode,
-  withIcon,
-} from "../tools/index.ts";
+import { byId } from "../page/dom.ts";
+import type { ViewMode } from "../tools/stage/cameras.ts";
+import { decorateToolButtons, withIcon } from "../tools/widgets/buttons.ts";
+import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
+import { bindMenuButton } from "../tools/widgets/menu.ts";
 import type { GraphicsSetting, LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 import { wireOffline } from "./offline.ts";
 import { watchOtherPages } from "./project.ts";
 import { keepWork, onLeaving } from "./visit.ts";

@@ -1,7 +1,7 @@
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed, formatPlainNumber } from "../i18n/numbers.ts";
+import { byId, setText } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setText } from "./dom.ts";
 
 /** Brings the figures about drawing and running up to date while they are shown. */
 export function updateDiag(app: LabApp): void {

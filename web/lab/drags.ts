@@ -1,5 +1,5 @@
+import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 
 /** A press on the 3D view, from the pointer's landing until it leaves. */
 export interface Drag {

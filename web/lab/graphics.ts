@@ -1,6 +1,6 @@
 import { labText } from "../i18n/labTexts.ts";
+import { byId, setText } from "../page/dom.ts";
 import type { GraphicsSetting, LabApp } from "./app.ts";
-import { byId, setText } from "./dom.ts";
 
 /** What is known of the device before anything was drawn on it. */
 export interface DeviceFacts {

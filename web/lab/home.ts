@@ -2,9 +2,9 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { type IconName, makeIcon } from "../tools/index.ts";
+import type { LessonMode } from "../tools/editing/lessonEditor.ts";
+import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { entryText, groupOf } from "./catalog.ts";
-import type { LessonMode } from "./editors.ts";
 import { picture } from "./library.ts";
 import type { SavedWork } from "./project.ts";
 

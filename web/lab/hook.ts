@@ -2,11 +2,12 @@ import type { CircuitSolution } from "../../core/src/engines/electrical-dc/solve
 import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
 import { findPackLocaleFor, packText } from "../../core/src/lesson/pack.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { byId } from "../page/dom.ts";
 import { NativeProjectStore } from "../platform/index.ts";
-import { type BoardTarget, stripMinusOneSuffix, stripYesNoSuffix } from "../tools/index.ts";
+import type { BoardTarget } from "../tools/boards/boardTarget.ts";
+import type { LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
+import { stripMinusOneSuffix, stripYesNoSuffix } from "../tools/texts/specialValues.ts";
 import type { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
-import type { LessonEditor, LessonMode } from "./editors.ts";
 import { shownDesign } from "./panel/shownDesign.ts";
 
 /**

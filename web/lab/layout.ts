@@ -1,5 +1,5 @@
+import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 
 /** A diagram on a narrow stage leaves room for the view buttons under it. */
 const narrowStage = 560;
@@ -29,7 +29,7 @@ export function resize(app: LabApp): void {
 
   const clearance = !app.building && width <= narrowStage ? Math.round(2.4 * rem) + 12 : 0;
   if (setVariable(stage, "--board-clear", clearance) && app.editorShown && !app.building) {
-    app.refView?.editor?.fit();
+    app.refView?.editor?.shown();
   }
 
   if (!view) return;

@@ -4,7 +4,8 @@ import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { makeIcon, subjectArt } from "../tools/index.ts";
+import { makeIcon } from "../tools/widgets/icons.ts";
+import { subjectArt } from "../tools/widgets/subjectArt.ts";
 import { entryText, groupOf } from "./catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
 

@@ -1,8 +1,8 @@
 import { labText } from "../i18n/labTexts.ts";
 import { matchPreferredLanguage } from "../i18n/languageTags.ts";
+import { byId } from "../page/dom.ts";
 import { prepareNativeShell } from "../platform/index.ts";
 import { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 
 const app = new LabApp();
 app

@@ -1,9 +1,9 @@
 import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/resolve.ts";
-import type { StagePack } from "../tools/index.ts";
+import { byId, setHidden } from "../page/dom.ts";
+import { designKindScenes } from "../tools/design/kinds.ts";
+import type { EditorHost, LessonMode } from "../tools/editing/lessonEditor.ts";
+import type { StagePack } from "../tools/stage/stageScene.ts";
 import type { LabApp } from "./app.ts";
-import { designKindScenes } from "./designKinds.ts";
-import { byId, setHidden } from "./dom.ts";
-import type { EditorHost, LessonMode } from "./editors.ts";
 
 /** What the open lesson's editor gets of the page; once another lesson is open it gets nothing. */
 export function editorHost(app: LabApp): EditorHost {
@@ -127,7 +127,7 @@ export function showEditor(app: LabApp, show: boolean): void {
   byId("gl").style.visibility = app.editorShown ? "hidden" : "";
   app.resize();
   if (app.editorShown) {
-    drawing?.fit();
+    drawing?.shown();
     if (!building && app.session) refView?.afterFrame(app.session);
   }
   app.refreshUi();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
-import { byId } from "./dom.ts";
+import { byId } from "../page/dom.ts";
 import { renderOffline } from "./offline.ts";
 import { pagelessLab } from "./testing.ts";
 

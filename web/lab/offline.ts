@@ -2,6 +2,7 @@ import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
+import { byId, setDisabled, setHidden, setText } from "../page/dom.ts";
 import {
   applyUpdate,
   cachedPackPaths,
@@ -19,7 +20,6 @@ import {
 } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
 import { groupOf, labBasePath } from "./catalog.ts";
-import { byId, setDisabled, setHidden, setText } from "./dom.ts";
 
 // The card in the files dialog that keeps the page and its lessons on the device. Where the browser
 // can't keep them, the card stays hidden and nothing here does anything.

@@ -1,9 +1,9 @@
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
+import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import type { HistoryManner, LabApp } from "./app.ts";
 import { labBasePath, maxFileBytes } from "./catalog.ts";
-import type { LessonMode } from "./editors.ts";
 import { problemOf } from "./status.ts";
 import { keptWork } from "./visit.ts";
 

@@ -1,6 +1,7 @@
 import { findPackLocaleFor, packText } from "../../core/src/lesson/pack.ts";
 import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { byId, setAttribute } from "../page/dom.ts";
 import {
   decodeProject,
   encodeProject,
@@ -12,9 +13,9 @@ import {
   saveUserFile,
   validateProject,
 } from "../platform/index.ts";
-import { errorText, setButtonLabel } from "../tools/index.ts";
+import { errorText } from "../tools/texts/refusals.ts";
+import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setAttribute } from "./dom.ts";
 import { problemOf } from "./status.ts";
 
 /** How long the work rests before it is saved by itself. */

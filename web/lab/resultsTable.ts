@@ -1,10 +1,11 @@
 import { packText } from "../../core/src/lesson/pack.ts";
 import { messageOf } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { byId } from "../page/dom.ts";
 import { saveUserFile } from "../platform/index.ts";
-import { measurementRows, unitSymbol } from "../tools/index.ts";
+import { measurementRows } from "../tools/texts/lessonTexts.ts";
+import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
-import { byId } from "./dom.ts";
 import { exportName } from "./project.ts";
 
 /** One line of the table; what is missing at its end stays empty. */

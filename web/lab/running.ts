@@ -4,10 +4,12 @@ import { visualsUseParams } from "../../core/src/run/resolve.ts";
 import { RunSession, type RunState } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
-import { errorText, RunDriver, snapToControl } from "../tools/index.ts";
+import { designRefusal } from "../tools/design/kinds.ts";
+import type { RunHandle } from "../tools/editing/lessonEditor.ts";
+import { RunDriver } from "../tools/stage/runDriver.ts";
+import { snapToControl } from "../tools/texts/lessonTexts.ts";
+import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
-import { designRefusal } from "./designKinds.ts";
-import type { RunHandle } from "./editors.ts";
 import { dropRun } from "./modes.ts";
 import { clearError } from "./status.ts";
 
@@ -118,7 +120,7 @@ export function onReset(app: LabApp): void {
 
 /** One tick of a logic circuit; of other lessons a moment, where a class watches together. */
 export function onStep(app: LabApp): void {
-  const logic = app.building ? app.editor?.kind === "logic" : app.pack?.logic != null;
+  const logic = app.building ? app.editor?.steps === true : app.pack?.logic != null;
   if (!logic && !(app.classroom.on && app.timed())) return;
   if (!readyToStep(app)) return;
   const { session, driver } = app;

@@ -1,12 +1,12 @@
 import { labText } from "../i18n/labTexts.ts";
 import { startLanguage } from "../i18n/languageChoice.ts";
+import { byId } from "../page/dom.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
-import { watchTextLanguage } from "../tools/index.ts";
+import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import { parseAddress } from "./address.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";
 import { ClassroomBar } from "./classroom.ts";
-import { byId } from "./dom.ts";
 import { wirePointer } from "./drags.ts";
 import { asGraphicsSetting, storedGraphicsSetting } from "./graphics.ts";
 import { HomeScreen } from "./home.ts";

@@ -1,9 +1,10 @@
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import { messageOf, plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { errorText, showToast, type ToastKind } from "../tools/index.ts";
+import { byId, setText } from "../page/dom.ts";
+import { errorText } from "../tools/texts/refusals.ts";
+import { showToast, type ToastKind } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setText } from "./dom.ts";
 
 /** Shows a message in the status line. */
 export function setStatus(text: string, error = false): void {

@@ -5,9 +5,9 @@ import { runExpectedCase } from "../../core/src/run/designRuns.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { autonymOf } from "../i18n/languageTags.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
-import { unitSymbol } from "../tools/index.ts";
+import { byId, setHidden, setText } from "../page/dom.ts";
+import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setHidden, setText } from "./dom.ts";
 
 /** A lesson as its teacher prepares it, in the teacher's language. */
 export interface TeacherSummary {

@@ -7,9 +7,11 @@ import {
   saveLanguageChoice,
 } from "../i18n/languageChoice.ts";
 import { setNumberLanguage } from "../i18n/numbers.ts";
-import { sceneTools, setBoardNames, setButtonLabel, setKeyboardTexts } from "../tools/index.ts";
+import { byId, setAttribute } from "../page/dom.ts";
+import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
+import { sceneTools } from "../tools/texts/lessonTexts.ts";
+import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
-import { byId, setAttribute } from "./dom.ts";
 
 /** The texts that stand on the page whatever it shows. */
 const pageTexts: Readonly<Record<string, string>> = {
@@ -59,14 +61,6 @@ const pageNames: Readonly<Record<string, string>> = {
 };
 
 const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
-
-/** How the mode with the lesson's own model is called, by the kind of editor beside it. */
-const guidedModeKeys: Readonly<Record<string, string>> = {
-  circuit: "modeGuided",
-  mechanism: "modeGuidedMech",
-  logic: "modeGuidedLogic",
-  design: "modeGuidedDesign",
-};
 
 /** Loads the texts of a language; false when they couldn't be had, with the page as usable as before. */
 export async function ensureLanguage(tag: string): Promise<boolean> {
@@ -127,7 +121,7 @@ export function translate(app: LabApp): void {
   app.classroom.render();
   app.translateOffline();
 
-  if (app.editor && (app.building || app.editor.kind !== "design")) app.editor.translate();
+  if (app.building) app.editor?.translate();
   if (!app.building) app.refView?.translate();
 
   setBoardNames((id, name) => {
@@ -148,13 +142,11 @@ export function translate(app: LabApp): void {
 /** The texts that depend on what the lesson lets the learner build. */
 function translateForEditor(app: LabApp): void {
   const text = (key: string) => labText(app.lang, key);
-  const kind = app.editor?.kind;
-  byId("modeGuided").textContent = text(guidedModeKeys[kind ?? "circuit"] ?? "modeGuided");
+  const { editor } = app;
+  byId("modeGuided").textContent = text(editor?.guidedKey ?? "modeGuided");
   byId("vEdit").textContent = text(app.building ? "vEdit" : "vScheme");
-  byId("hResults").textContent = text(
-    kind === "mechanism" || kind === "design" ? "m_results" : "results",
-  );
-  setAttribute(byId("v2d"), "title", kind === "mechanism" ? text("m_viewPlane") : undefined);
+  byId("hResults").textContent = text(editor?.resultsKey ?? "results");
+  setAttribute(byId("v2d"), "title", editor?.plane ? text("m_viewPlane") : undefined);
 }
 
 const productWord = "VORNALIS";

@@ -10,7 +10,7 @@ import {
   loadLessonTranslation,
 } from "../i18n/lessonTranslation.ts";
 import type { ProjectRecord } from "../platform/index.ts";
-import { errorText } from "../tools/index.ts";
+import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
 import { problemOf } from "./status.ts";
 

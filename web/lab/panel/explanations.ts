@@ -11,15 +11,15 @@ import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { resolveNumber } from "../../../core/src/run/resolve.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber, localizeDigits } from "../../i18n/numbers.ts";
+import { byId, setHidden } from "../../page/dom.ts";
 import {
   type FillWord,
   fillWords,
   measurementKind,
   type SpecialValueWords,
   specialValueText,
-} from "../../tools/index.ts";
+} from "../../tools/texts/specialValues.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden } from "../dom.ts";
 import { measuredValues, specialValueWords } from "./readouts.ts";
 
 /** Shows what the lesson says to the present state of the run, and what is selected on the stage. */

@@ -2,8 +2,8 @@ import { html, nothing, render } from "lit-html";
 import { packText } from "../../../core/src/lesson/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { byId, setHidden } from "../../page/dom.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden } from "../dom.ts";
 
 /** The phases of an experiment, in the order in which a learner goes through them. */
 export const flowPhases = ["imagine", "build", "run", "explore", "fix"] as const;

@@ -7,9 +7,9 @@ import { logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { joinPath } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { byId, setHidden, setText } from "../../page/dom.ts";
+import type { LogicCardSource } from "../../tools/editing/lessonEditor.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden, setText } from "../dom.ts";
-import type { LogicCardSource } from "../editors.ts";
 
 type Bit = 0 | 1;
 

@@ -5,14 +5,14 @@ import { packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { byId, setHidden } from "../../page/dom.ts";
 import {
   expectedCases,
   type ParameterControl,
   parameterControls,
   snapToControl,
-} from "../../tools/index.ts";
+} from "../../tools/texts/lessonTexts.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden } from "../dom.ts";
 
 /** A slider without a step of its own moves in this many. */
 const sliderSteps = 200;

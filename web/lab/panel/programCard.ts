@@ -8,9 +8,9 @@ import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
-import { programStateName, programWords } from "../../tools/index.ts";
+import { byId, setHidden, setText } from "../../page/dom.ts";
+import { programStateName, programWords } from "../../tools/design/program/texts.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden, setText } from "../dom.ts";
 import { shownDesign } from "./shownDesign.ts";
 
 /** What the program card shows: a program of its own or the one that drives a robot. */

@@ -1,5 +1,5 @@
 import { localizeDigits } from "../../i18n/numbers.ts";
-import { unitSymbol } from "../../tools/index.ts";
+import { unitSymbol } from "../../tools/texts/units.ts";
 
 /** From how small or how large a unit is written with a prefix, and the prefixes by their factors. */
 interface PrefixRule {

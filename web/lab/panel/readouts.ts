@@ -5,14 +5,10 @@ import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
-import {
-  type MeasurementRow,
-  measurementRows,
-  type SpecialValueWords,
-  specialValueText,
-} from "../../tools/index.ts";
+import { byId, setHidden } from "../../page/dom.ts";
+import { type MeasurementRow, measurementRows } from "../../tools/texts/lessonTexts.ts";
+import { type SpecialValueWords, specialValueText } from "../../tools/texts/specialValues.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden } from "../dom.ts";
 import { quantity } from "./quantity.ts";
 
 /** The strip over the stage has room for so many results. */

@@ -1,8 +1,8 @@
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
-import { setButtonLabel } from "../../tools/index.ts";
+import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
+import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setAttribute, setDisabled, setHidden, setText } from "../dom.ts";
 import { renderTaskCard } from "./taskCard.ts";
 
 /**
@@ -59,7 +59,7 @@ function refreshRunBar(app: LabApp): void {
 /** The step of a logic circuit, or a short piece of any timed experiment for a class. */
 function refreshStep(app: LabApp, running: boolean): void {
   const { lang, building, editor, pack, session } = app;
-  const logic = building ? editor?.kind === "logic" : pack?.logic != null;
+  const logic = building ? editor?.steps === true : pack?.logic != null;
   const classStep = !logic && app.classroom.on && app.timed();
   const shown = logic || classStep;
   const button = byId<HTMLButtonElement>("bStep");
@@ -86,9 +86,7 @@ function refreshModes(app: LabApp): void {
   choice("modeGuided", true, !building);
   const drawing = building ? editor?.editor : refView;
   choice("vEdit", drawing !== undefined, editorShown);
-  const plane = building
-    ? editor?.kind === "mechanism"
-    : pack?.scene.views?.some(({ type }) => type === "2d");
+  const plane = building ? editor?.plane : pack?.scene.views?.some(({ type }) => type === "2d");
   choice("vPersp", true, viewMode === "persp" && !editorShown);
   choice("vOrtho", true, viewMode === "ortho" && !editorShown);
   choice("v2d", plane ?? false, viewMode === "2d" && !editorShown);
@@ -97,7 +95,7 @@ function refreshModes(app: LabApp): void {
 function refreshCards({ building, editor, controls, selected }: LabApp): void {
   setHidden(byId("bChallengesCard"), !building);
   setHidden(byId("bResultsCard"), !building);
-  setHidden(byId("bMechCard"), !building || editor?.kind !== "mechanism");
+  setHidden(byId("bMechCard"), !building || !editor?.plane);
   if (!building) setHidden(byId("bSelectedCard"), true);
   setHidden(byId("readoutsCard"), building);
   setHidden(byId("paramsCard"), building || (controls.length === 0 && selected === undefined));

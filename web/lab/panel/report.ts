@@ -1,9 +1,9 @@
 import { html, nothing, render } from "lit-html";
 import type { PackCheckReport } from "../../../core/src/packs/check.ts";
 import { labText } from "../../i18n/labTexts.ts";
-import { errorText } from "../../tools/index.ts";
+import { byId } from "../../page/dom.ts";
+import { errorText } from "../../tools/texts/refusals.ts";
 import type { LabApp } from "../app.ts";
-import { byId } from "../dom.ts";
 
 /** Shows how the last file passed the package check, and what was refused last. */
 export function renderReport(app: LabApp): void {

@@ -1,8 +1,8 @@
 import { html, render } from "lit-html";
 import { packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { byId } from "../../page/dom.ts";
 import type { LabApp } from "../app.ts";
-import { byId } from "../dom.ts";
 import { readoutsNow } from "./readouts.ts";
 
 /** How much of the editor's results is read out with the stage. */

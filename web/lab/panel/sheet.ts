@@ -1,6 +1,7 @@
 import { labText } from "../../i18n/labTexts.ts";
-import { bindTabList, type IconName, makeIcon, type TabListHandle } from "../../tools/index.ts";
-import { byId, setAttribute, setHidden, setText } from "../dom.ts";
+import { byId, setAttribute, setHidden, setText } from "../../page/dom.ts";
+import { type IconName, makeIcon } from "../../tools/widgets/icons.ts";
+import { bindTabList, type TabListHandle } from "../../tools/widgets/tabs.ts";
 
 export type SheetTab = "task" | "controls" | "results" | "teacher";
 

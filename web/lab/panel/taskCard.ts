@@ -8,9 +8,10 @@ import {
 import { labText } from "../../i18n/labTexts.ts";
 import { autonymOf, primaryLanguage, pseudoLocales } from "../../i18n/languageTags.ts";
 import { markContentTexts } from "../../i18n/textCatalog.ts";
-import { lessonSummary, measurementRows, setButtonLabel } from "../../tools/index.ts";
+import { byId, setHidden, setText } from "../../page/dom.ts";
+import { lessonSummary, measurementRows } from "../../tools/texts/lessonTexts.ts";
+import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden, setText } from "../dom.ts";
 
 /** Shows what the lesson is about: its title over the stage and the card with its task. */
 export function renderTaskCard(app: LabApp): void {

@@ -5,18 +5,18 @@ import type { ThermalDesign } from "../../../core/src/engines/thermal/document.t
 import type { ThermalReport } from "../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { byId, setHidden, setText } from "../../page/dom.ts";
+import { controlColours } from "../../tools/design/control/scene.ts";
+import { pressureScaleFormat } from "../../tools/design/fluid/texts.ts";
+import { renderScaleLegend } from "../../tools/design/scaleLegend.ts";
 import {
-  controlColours,
   experimentStopTime,
-  pressureScaleFormat,
-  renderScaleLegend,
-  thermalBodyColours,
   thermalChart,
   thermalChartBodies,
-  thermalObjectNamer,
-} from "../../tools/index.ts";
+} from "../../tools/design/thermal/chart.ts";
+import { thermalBodyColours } from "../../tools/design/thermal/scene.ts";
+import { thermalObjectNamer } from "../../tools/design/thermal/texts.ts";
 import type { LabApp } from "../app.ts";
-import { byId, setHidden, setText } from "../dom.ts";
 import { shownDesign } from "./shownDesign.ts";
 
 /** The kinds whose editor fills the chart card and the legend itself. */

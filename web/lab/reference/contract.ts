@@ -1,10 +1,11 @@
 import type { RunSession } from "../../../core/src/run/session.ts";
+import type { Drawing } from "../../tools/editing/lessonEditor.ts";
 
 /** A read-only drawing of a guided lesson's circuit or design that can cover the 3D stage. */
 export interface ReferenceView {
   readonly reference: true;
   /** The drawing while it is mounted. */
-  readonly editor: { fit(): void } | undefined;
+  readonly editor: Drawing | undefined;
   /** Whether it could be laid out without a problem; only then is it shown. */
   readonly clean: boolean;
   mount(): void;

@@ -1,6 +1,7 @@
 import { labText } from "../../i18n/labTexts.ts";
-import { type BoardView, makeButton } from "../../tools/index.ts";
-import { byId } from "../dom.ts";
+import { byId } from "../../page/dom.ts";
+import type { BoardView } from "../../tools/boards/boardView.ts";
+import { makeButton } from "../../tools/widgets/buttons.ts";
 
 /** The part of the stage in which drawings stand, emptied for a new one. */
 export function diagramArea(): HTMLElement {

@@ -3,7 +3,8 @@ import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
-import { type LogicBoardHooks, LogicBoardView, LogicEditModel } from "../../tools/index.ts";
+import { type LogicBoardHooks, LogicBoardView } from "../../tools/builders/logic/logicBoardView.ts";
+import { LogicEditModel } from "../../tools/builders/logic/logicEditModel.ts";
 import type { ReferenceView } from "./contract.ts";
 import { diagramArea, removeDiagramTools, showDiagramTools } from "./diagramFrame.ts";
 import { type LogicScheme, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
@@ -53,7 +54,7 @@ export class LogicReferenceView implements ReferenceView {
     const { spec, offer, design } = this.scheme;
     const model = new LogicEditModel(spec, offer);
     // not through the model's check: a lesson's circuit may be larger than a learner's
-    model.design = design;
+    model.replaceDesign(design);
     const editor = new LogicBoardView(diagramArea(), model, this.hooks());
     editor.root.classList.add("reference");
     editor.describe = ({ kind, id = "", part = "", port = "" }) => {

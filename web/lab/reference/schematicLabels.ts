@@ -1,5 +1,5 @@
 import { svg } from "lit-html";
-import { type Box, chooseLabelBox } from "../../tools/index.ts";
+import { type Box, chooseLabelBox } from "../../tools/texts/svg.ts";
 
 export interface LabelLine {
   text: string;

@@ -1,5 +1,7 @@
 import { nothing, render, svg } from "lit-html";
-import { type BoardTarget, BoardView, type Box, type DragKind } from "../../tools/index.ts";
+import type { BoardTarget } from "../../tools/boards/boardTarget.ts";
+import { BoardView, type DragKind } from "../../tools/boards/boardView.ts";
+import type { Box } from "../../tools/texts/svg.ts";
 import type { SchematicLayout, SchematicPart } from "./circuitLayout.ts";
 import {
   drawLabel,

@@ -251,6 +251,12 @@ export abstract class BoardView {
     this.show({ x: -margin, y: -margin, w: width + 2 * margin, h: height + 2 * margin });
   }
 
+  /** It is seen again after something else had covered it. */
+  shown(): void {
+    if (this.untouched) this.refit();
+    else this.render();
+  }
+
   /** Called when the size has changed and the learner hasn't moved the view. */
   refit(): void {
     this.fit();

@@ -75,23 +75,35 @@ export class LogicBoardView extends BoardView {
   /** The wire that is being drawn. */
   private band: { from: BoardPoint; to: BoardPoint } | null = null;
   private holding = false;
+  private readonly stopListening: () => void;
   /** Pixels per board unit in the present view. */
   private scale = 1;
 
-  constructor(container: HTMLElement, model: LogicEditModel, hooks: LogicBoardHooks) {
+  /** `id` is the drawing's on the page, which may show several. */
+  constructor(
+    container: HTMLElement,
+    model: LogicEditModel,
+    hooks: LogicBoardHooks,
+    id = "logicSvg",
+  ) {
     super(container, {
-      id: "logicSvg",
+      id,
       label: "logic circuit editor",
       layers: ["circuit"],
       board: () => [model.spec.board.width, model.spec.board.height],
     });
     this.model = model;
     this.hooks = hooks;
-    model.onChange(designChanged => {
+    this.stopListening = model.onChange(designChanged => {
       if (designChanged) this.routes.clear();
       this.render();
     });
     this.fit();
+  }
+
+  override destroy(): void {
+    this.stopListening();
+    super.destroy();
   }
 
   /** Marks the parts of a loop, and the inputs ("part.port") that lack a wire. */

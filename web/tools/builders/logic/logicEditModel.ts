@@ -18,7 +18,7 @@ import type {
   LogicPortRef,
   QuarterTurn,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { EditableDesign } from "../editableDesign.ts";
+import { EditableDesign } from "../../editing/editableDesign.ts";
 
 export type LogicRefusal =
   | "not_allowed"
@@ -65,14 +65,14 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     const fits = (design: LogicDesign) => validateLogicDesign(design, spec, offer).length === 0;
     const empty: LogicDesign = { version: 1, parts: [], wires: [] };
     const choices = [saved, spec.initial].filter(design => design !== undefined);
-    super(choices.find(fits) ?? empty);
+    super(choices.find(fits) ?? empty, true);
     this.spec = spec;
     this.offer = offer;
     this.restoreRejected = saved !== undefined && !fits(saved);
   }
 
-  protected override accepts(design: LogicDesign): boolean {
-    return validateLogicDesign(design, this.spec, this.offer).length === 0;
+  protected override problem(design: LogicDesign): string | null {
+    return validateLogicDesign(design, this.spec, this.offer)[0]?.code ?? null;
   }
 
   allowed(operation: LogicOperation): boolean {
@@ -226,10 +226,13 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   ): boolean {
     const type = this.typeOf(id);
     if (!type || !this.allowed(operation)) return false;
-    return this.commit(design => {
-      const part = design.parts.find(candidate => candidate.id === id)!;
-      edit(part, type, design);
-    }, operation === "rotate");
+    return this.commit(
+      design => {
+        const part = design.parts.find(candidate => candidate.id === id)!;
+        edit(part, type, design);
+      },
+      { keepExample: operation === "rotate" },
+    );
   }
 
   override beginDrag(): boolean {
@@ -242,8 +245,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     if (!part || !type || !this.dragging) return;
     const place = snapLogicPart(this.spec, type, part, x, y);
     if (place.x === part.x && place.y === part.y) return;
-    Object.assign(part, place);
-    this.emit(true);
+    this.dragStep(({ parts }) => Object.assign(parts.find(moved => moved.id === id)!, place));
   }
 
   // Wiring

@@ -1,12 +1,14 @@
-import type { DesignDocument } from "../../core/src/designs/kinds.ts";
-import type { LogicComponent, LogicDocument } from "../../core/src/documents/logic.ts";
-import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import type { DesignReport } from "../../core/src/protocol/messages.ts";
-import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
-import type { LogicSignals } from "../../core/src/run/logicSignals.ts";
-import type { LiveInputs, RunSession } from "../../core/src/run/session.ts";
-import type { BuilderState, ChallengeState } from "../platform/index.ts";
-import type { BoardTarget, RunDriver, View3D } from "../tools/index.ts";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { LogicComponent, LogicDocument } from "../../../core/src/documents/logic.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import type { DesignReport } from "../../../core/src/protocol/messages.ts";
+import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import type { LogicSignals } from "../../../core/src/run/logicSignals.ts";
+import type { LiveInputs, RunSession } from "../../../core/src/run/session.ts";
+import type { BuilderState, ChallengeState } from "../../platform/index.ts";
+import type { BoardTarget } from "../boards/boardTarget.ts";
+import type { RunDriver } from "../stage/runDriver.ts";
+import type { View3D } from "../stage/view3d.ts";
 
 /**
  * What a page gives a build-mode editor. An editor asks each time it needs something, so the
@@ -57,9 +59,23 @@ export interface EditModel {
   redo(): boolean;
 }
 
+export interface Drawing {
+  /** It is seen again after something else had covered it; the learner's zoom stays. */
+  shown(): void;
+}
+
 /** The editor of a lesson in which the learner builds. A lesson has at most one. */
 export interface LessonEditor {
-  readonly kind: "circuit" | "mechanism" | "logic" | "design";
+  /** Names the editor where automation reads it. */
+  readonly kind: string;
+  /** A run can go on by single ticks. */
+  readonly steps?: boolean;
+  /** The design lies in a plane of the 3D view, which can then be seen from straight above. */
+  readonly plane?: boolean;
+  /** The text of the button that leads back to the lesson's own experiment. */
+  readonly guidedKey: string;
+  /** The text that heads the card with what a run has shown. */
+  readonly resultsKey: string;
   readonly model: EditModel;
   /** The lesson's task for this editor. */
   readonly spec: { readonly challenges: readonly ChallengeSpec[] };
@@ -74,7 +90,7 @@ export interface LessonEditor {
   /** Why the challenge that was checked last is not met. */
   readonly openReason?: string | null;
   /** The mounted drawing that covers the stage; an editor without one works in the 3D view. */
-  readonly editor?: { fit(): void };
+  readonly editor?: Drawing | null;
   /** The choice between drawing and 3D view that is saved with the design. */
   view?: "2d" | "3d";
 
@@ -148,9 +164,3 @@ export interface EditorContext {
 
 /** Makes a lesson's editor, for the lessons that have a task of that kind. */
 export type EditorFactory = (context: EditorContext) => LessonEditor;
-
-/**
- * The editors by the member of the lesson document that asks for one, the first that applies.
- * A lesson whose editor isn't here is shown as a guided experiment.
- */
-export const lessonEditors: ReadonlyMap<string, EditorFactory> = new Map();

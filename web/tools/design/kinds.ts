@@ -1,28 +1,24 @@
-import type { DesignDocument } from "../../core/src/designs/kinds.ts";
-import type { ProgramDesign } from "../../core/src/engines/automation/document.ts";
-import type { RobotDesign } from "../../core/src/engines/robotics/document.ts";
-import type { StructureReport } from "../../core/src/engines/structures/analysis.ts";
-import type { StructureDesign } from "../../core/src/engines/structures/document.ts";
-import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
-import { type LessonPack, packText } from "../../core/src/lesson/pack.ts";
-import { plainMessage, type VornError } from "../../core/src/protocol/error.ts";
-import type { DesignReport } from "../../core/src/protocol/messages.ts";
-import {
-  controlScene,
-  fluidScene,
-  opticsScene,
-  pcbScene,
-  programEngineError,
-  programPanelScene,
-  programWords,
-  robotScene,
-  type StageScene,
-  structureEngineError,
-  thermalEngineError,
-  thermalObjectNamer,
-  thermalScene,
-  trussScene,
-} from "../tools/index.ts";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { ProgramDesign } from "../../../core/src/engines/automation/document.ts";
+import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
+import type { StructureReport } from "../../../core/src/engines/structures/analysis.ts";
+import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
+import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
+import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
+import { plainMessage, type VornError } from "../../../core/src/protocol/error.ts";
+import type { DesignReport } from "../../../core/src/protocol/messages.ts";
+import type { StageScene } from "../stage/stageScene.ts";
+import { controlScene } from "./control/scene.ts";
+import { fluidScene } from "./fluid/scene.ts";
+import { opticsScene } from "./optics/scene.ts";
+import { pcbScene } from "./pcb/scene.ts";
+import { programPanelScene } from "./program/scene.ts";
+import { programEngineError, programWords } from "./program/texts.ts";
+import { robotScene } from "./robot/scene.ts";
+import { trussScene } from "./structure/scene.ts";
+import { structureEngineError } from "./structure/texts.ts";
+import { thermalScene } from "./thermal/scene.ts";
+import { thermalEngineError, thermalObjectNamer } from "./thermal/texts.ts";
 
 /** How the stage shows the lesson's own design of one kind. */
 export interface DesignKindScenes {

@@ -1,0 +1,215 @@
+/** Called after every change; `designChanged` is false when only the selection or the tool did. */
+export type EditListener = (designChanged: boolean) => void;
+
+export interface CommitOptions {
+  /** For an edit that only moves or marks things: the design still counts as its example. */
+  keepExample?: boolean;
+  /** Edits in a row with the same group are undone together. */
+  group?: string | null;
+}
+
+const historyLimit = 100;
+
+/**
+ * A learner's design while it is being edited. An edit is made on a copy that takes the design's
+ * place if it still fits the lesson, so a design object never changes once it is here: what was
+ * computed from it can be kept by the object. Every kept edit can be undone.
+ */
+export abstract class EditableDesign<Design extends object> {
+  /** Why the last edit was refused. Only a kept edit or `clearRefusal` takes it back. */
+  refusal: string | null = null;
+  /** The lesson's example that the design still is, apart from how it is laid out. */
+  fromExample: string | null = null;
+  private current: Design;
+  private history: Design[] = [];
+  private future: Design[] = [];
+  private group: string | null = null;
+  private readonly listeners = new Set<EditListener>();
+  /** The design when the drag under way began. */
+  private dragBase: Design | undefined;
+
+  /** `dragIsEdit`: whether listeners hear each step of a drag as a change of the design. */
+  constructor(
+    design: Design,
+    private readonly dragIsEdit: boolean,
+  ) {
+    this.current = structuredClone(design);
+  }
+
+  get design(): Readonly<Design> {
+    return this.current;
+  }
+
+  /** The latest design that was checked: during a drag, the one from before it. */
+  get settled(): Readonly<Design> {
+    return this.dragBase ?? this.current;
+  }
+
+  /** The first reason why the lesson doesn't allow the design, or null. */
+  protected abstract problem(design: Design): string | null;
+
+  /** Lets go of what the current design no longer has. */
+  protected repairSelection(): void {}
+
+  /** Ends whatever the learner had begun on the design before this one. */
+  protected clearSelection(): void {}
+
+  /** Returns a function that takes the listener off again. */
+  onChange(listener: EditListener): () => void {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  }
+
+  emit(designChanged = false): void {
+    for (const listener of [...this.listeners]) listener(designChanged);
+  }
+
+  /** To be called before an action whose refusal is to be told, so that an old one isn't told again. */
+  clearRefusal(): void {
+    this.refusal = null;
+  }
+
+  /** Whether the edit was kept. */
+  commit(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
+    this.endDrag();
+    const { keepExample = false, group = null } = options;
+    const copy = structuredClone(this.current);
+    edit(copy);
+    if (!this.fits(copy)) return false;
+    if (group === null || group !== this.group) this.remember(this.current);
+    this.future = [];
+    this.group = group;
+    this.current = copy;
+    if (!keepExample) this.fromExample = null;
+    this.repairSelection();
+    this.emit(true);
+    return true;
+  }
+
+  /** The next edit is a step of its own, even if it has the same group. */
+  endGroup(): void {
+    this.group = null;
+  }
+
+  private fits(design: Design): boolean {
+    this.refusal = this.problem(design);
+    return this.refusal === null;
+  }
+
+  private remember(design: Design): void {
+    this.history.push(design);
+    if (this.history.length > historyLimit) this.history.shift();
+    this.future = [];
+  }
+
+  get canUndo(): boolean {
+    return this.history.length > 0;
+  }
+
+  get canRedo(): boolean {
+    return this.future.length > 0;
+  }
+
+  undo(): boolean {
+    this.endDrag();
+    if (!this.travel(this.history, this.future)) return false;
+    this.fromExample = null;
+    this.emit(true);
+    return true;
+  }
+
+  redo(): boolean {
+    this.endDrag();
+    if (!this.travel(this.future, this.history)) return false;
+    this.emit(true);
+    return true;
+  }
+
+  private travel(from: Design[], to: Design[]): boolean {
+    const design = from.pop();
+    if (!design) return false;
+    to.push(this.current);
+    this.current = design;
+    this.group = null;
+    this.repairSelection();
+    return true;
+  }
+
+  /** Replaces the design by another, which can be undone. */
+  load(design: Design, example: string | null = null): boolean {
+    this.endDrag();
+    if (this.problem(design) !== null) return false;
+    this.remember(this.current);
+    this.current = structuredClone(design);
+    this.group = null;
+    this.clearSelection();
+    this.fromExample = example;
+    this.emit(true);
+    return true;
+  }
+
+  /** Replaces the design without a check or a step to undo. */
+  replaceDesign(design: Design): void {
+    this.current = design;
+  }
+
+  /** Until the drag ends, its steps are neither checked nor remembered. */
+  beginDrag(): boolean {
+    this.endDrag();
+    this.refusal = null;
+    this.dragBase = this.current;
+    return true;
+  }
+
+  get dragging(): boolean {
+    return this.dragBase !== undefined;
+  }
+
+  protected dragStep(edit: (copy: Design) => void): void {
+    if (!this.dragging) return;
+    const copy = structuredClone(this.current);
+    edit(copy);
+    this.current = copy;
+    this.emit(this.dragIsEdit);
+  }
+
+  /**
+   * Makes one step to undo of the whole drag. One that ends where the lesson doesn't allow it goes
+   * back to where it began, with the reason in `refusal`. Tells whether the design is now another.
+   */
+  endDrag(): boolean {
+    const base = this.dragBase;
+    if (!base) return false;
+    this.dragBase = undefined;
+    const dragged = this.current;
+    if (dragged === base) return false;
+    if (designText(dragged) === designText(base)) {
+      this.current = base;
+      this.emit(this.dragIsEdit);
+      return false;
+    }
+    const kept = this.fits(dragged);
+    if (kept) {
+      this.group = null;
+      this.remember(base);
+    } else {
+      this.current = base;
+    }
+    this.emit(true);
+    return kept;
+  }
+}
+
+const texts = new WeakMap<object, string>();
+
+/** The JSON text of a design that no longer changes; it is written once for each object. */
+export function designText(design: object): string {
+  let text = texts.get(design);
+  if (text === undefined) {
+    text = JSON.stringify(design);
+    texts.set(design, text);
+  }
+  return text;
+}
