@@ -5,7 +5,7 @@ import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./
 import type { BoardView } from "./boardView.ts";
 import { revealing } from "./viewRect.ts";
 
-const edge = 0.6; // board units that the cursor keeps from the edge of the view
+const edge = 0.6; // steps that the cursor keeps from the edge of the view
 const sameRow = 0.3; // board units
 const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
   ["ArrowLeft", [-1, 0]],
@@ -54,8 +54,13 @@ export class BoardKeyboard {
 
   /** The board has the focus. */
   show(): void {
-    const [width, height] = this.board.boardSize;
-    this.cursor ??= [Math.round(width / 2), Math.round(height / 2)];
+    if (!this.cursor) {
+      const [x0, y0, x1, y1] = this.board.cursorArea();
+      const step = this.board.cursorStep();
+      const middle = (low: number, high: number) =>
+        roundTo(Math.round((low + high) / 2 / step) * step, 9);
+      this.cursor = [middle(x0, x1), middle(y0, y1)];
+    }
     this.showMark(true);
     this.place();
     this.say(this.nameHere());
@@ -79,7 +84,7 @@ export class BoardKeyboard {
     const { key } = event;
     const arrow = arrows.get(key);
     if (arrow) {
-      const step = event.shiftKey ? 0.25 : 1;
+      const step = this.board.cursorStep() * (event.shiftKey ? 0.25 : 1);
       this.moveBy(arrow[0] * step, arrow[1] * step);
     } else if (key === " " || (key === "Enter" && (this.carry || !this.board.ownsEnter()))) {
       if (this.carry) this.drop();
@@ -102,9 +107,10 @@ export class BoardKeyboard {
   private place(): void {
     const { board, mark } = this;
     const [x, y] = this.here;
-    const view = revealing(board.vb, x, y, edge);
+    const step = board.cursorStep();
+    const view = revealing(board.vb, x, y, edge * step);
     if (view.x !== board.vb.x || view.y !== board.vb.y) board.moveView(view);
-    mark.setAttribute("transform", `translate(${x} ${y})`);
+    mark.setAttribute("transform", `translate(${x} ${y}) scale(${step})`);
     if (board.root.lastElementChild !== mark) board.root.append(mark);
   }
 
@@ -131,10 +137,12 @@ export class BoardKeyboard {
   }
 
   private moveBy(dx: number, dy: number): void {
-    const [width, height] = this.board.boardSize;
+    const [x0, y0, x1, y1] = this.board.cursorArea();
     const [x, y] = this.here;
-    const within = (value: number, size: number) => Math.min(Math.max(value, -0.5), size + 0.5);
-    this.moveTo(within(x + dx, width), within(y + dy, height));
+    const beyond = this.board.cursorStep() / 2;
+    const within = (value: number, low: number, high: number) =>
+      roundTo(Math.min(Math.max(value, low - beyond), high + beyond), 9);
+    this.moveTo(within(x + dx, x0, x1), within(y + dy, y0, y1));
     if (!this.carry) this.say(this.nameHere());
   }
 
@@ -162,6 +170,13 @@ export class BoardKeyboard {
     if (!target.kind || this.board.dragKind(target) !== "drag") {
       this.say(keyboardText("kb_fixed", { name }), true);
       return;
+    }
+    // a thing is held at its middle, so that putting it back moves nothing
+    const identity = identityOf(target);
+    const own = this.stops().find(stop => identityOf(stop.target) === identity);
+    if (own) {
+      this.cursor = [own.x, own.y];
+      this.place();
     }
     this.carry = { target, from: this.here };
     this.board.dragStart(target, ...this.here);

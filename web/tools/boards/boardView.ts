@@ -195,6 +195,17 @@ export abstract class BoardView {
     return [];
   }
 
+  /** Where the keyboard's cursor may go: x0, y0, x1, y1. */
+  cursorArea(): readonly [x0: number, y0: number, x1: number, y1: number] {
+    const [width, height] = this.boardSize;
+    return [0, 0, width, height];
+  }
+
+  /** How far an arrow key moves the cursor; the cursor is drawn to that measure. */
+  cursorStep(): number {
+    return 1;
+  }
+
   /** The fewest pixels per unit at which the drawing can be read; 0 when it doesn't matter. */
   readableScale(): number {
     return 0;
