@@ -3,7 +3,7 @@ import type { EntryName, FileRole, PackManifest } from "../documents/manifest.ts
 import { formatVersionAtLeast, type LessonPack } from "../lesson/pack.ts";
 import { VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
-import { loadSchema, validateJson } from "../protocol/schema.ts";
+import { validateAgainstSchema } from "../protocol/schema.ts";
 import { readZipArchive } from "./archive.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
 import { parseStrictJson } from "./strictJson.ts";
@@ -65,17 +65,6 @@ export function loadPack(archive: Uint8Array): LessonPack {
     files,
     assets,
   };
-}
-
-/** Refuses a document that departs from the named schema, with the first departure. */
-export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
-  const [first, ...others] = validateJson(value, loadSchema(schema));
-  if (!first) return;
-  throw new VornError(
-    "SCHEMA_VIOLATION",
-    `${first.message} (+${others.length} more)`,
-    `${location}#${first.pointer}`,
-  );
 }
 
 /** The caller names the type that the schema describes. */

@@ -312,3 +312,14 @@ function members(value: unknown): [string, unknown][] {
 function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
+
+/** Refuses a document that departs from the named schema, with the first departure. */
+export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
+  const [first, ...others] = validateJson(value, loadSchema(schema));
+  if (!first) return;
+  throw new VornError(
+    "SCHEMA_VIOLATION",
+    `${first.message} (+${others.length} more)`,
+    `${location}#${first.pointer}`,
+  );
+}

@@ -1,9 +1,9 @@
+import { designFault } from "../../designs/check.ts";
 import { type DesignDocument, designKindNames, designKinds } from "../../designs/kinds.ts";
 import type { DesignKindRules } from "../../engines/designKind.ts";
 import { createEngineRegistry } from "../../engines/index.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/designEditor.ts";
 import { entryOf } from "../../protocol/entries.ts";
-import { messageOf } from "../../protocol/error.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import type { EngineRegistry } from "../../protocol/registry.ts";
 import {
@@ -13,7 +13,6 @@ import {
   goalHolds,
   mergeDesign,
 } from "../../run/designRuns.ts";
-import { validateAgainstSchema } from "../loadPack.ts";
 import { collectParamRefs } from "./bindings.ts";
 import { EditorOptionsReview } from "./editorOptions.ts";
 import type { PackReview } from "./review.ts";
@@ -66,7 +65,7 @@ export function checkDesignEditor(review: PackReview): void {
   if (task.start) {
     checkPatch(review, rules, task.start, "EDITOR_START", "the start", `${base}/start`);
     start = mergeDesign(start, task.start);
-    const fault = designFault(rules, start, "start");
+    const fault = designFault(start, "start");
     if (fault !== null) {
       const message = `the editor's start is not a valid ${kind} design: ${fault}`;
       review.report("EDITOR_START", message, `${base}/start`);
@@ -75,6 +74,8 @@ export function checkDesignEditor(review: PackReview): void {
   }
   rules.editing.checkOptions(options, start, new EditorOptionsReview(review, `${base}/${kind}`));
 
+  // a run that nothing ends would be played for ever
+  if (review.problems.some(({ where }) => where.startsWith("experiment#/stop"))) return;
   const registry = createEngineRegistry();
   const started = checkDesignGoals(review.pack, registry, start, { goals: [] });
   const editor: Editor = { rules, options, start, started, registry };
@@ -99,21 +100,6 @@ function checkPatch(
   }
 }
 
-/** Why a patched design is no design of its kind; null for a valid one. */
-function designFault(
-  rules: DesignKindRules<DesignDocument>,
-  design: DesignDocument,
-  location: string,
-): string | null {
-  try {
-    validateAgainstSchema(design, "design", location);
-    rules.validate(design);
-    return null;
-  } catch (refusal) {
-    return messageOf(refusal);
-  }
-}
-
 function checkChallenge(
   review: PackReview,
   { rules, options, start, started, registry }: Editor,
@@ -131,7 +117,7 @@ function checkChallenge(
   const refuse = (message: string) => review.report("EDITOR_SOLUTION", message, place);
   checkPatch(review, rules, challenge.solution, "EDITOR_SOLUTION", "a solution", place);
   const solution = mergeDesign(start, challenge.solution);
-  const fault = designFault(rules, solution, "solution");
+  const fault = designFault(solution, "solution");
   if (fault !== null) {
     refuse(`the solution is not a valid ${kind} design: ${fault}`);
     return;

@@ -378,6 +378,14 @@ describe("design editor", () => {
   const solution = `${base}/challenges/0/solution`;
   cases(lesson, [
     [
+      "a run that nothing ends, which is reported but not played",
+      p => {
+        p.documents.experiment.stop = [{ type: "signal", signal: "x", value: 1 }];
+      },
+      "STOP_NO_TIME_CAP experiment#/stop: a 'time' stop condition is required so every run terminates",
+      "REF_UNKNOWN experiment#/stop/0/signal: logic signal 'x' does not exist",
+    ],
+    [
       "another kind's editor",
       p => {
         p.documents.lesson.designEditor.kind = "pcb";
