@@ -89,7 +89,7 @@ export abstract class RunningDesignEngine<Design extends object> extends DesignE
   /** Refuses a run of so many ticks that it would be longer than the engine allows. */
   protected abstract checkRunLength(ticks: number): void;
   /** One tick; `live` holds what the learner sets. A tick that is refused counts all the same. */
-  protected abstract goOn(live: StepPayload["inputs"]): void;
+  protected abstract advanceTick(live: StepPayload["inputs"]): void;
   /** The run's part of a snapshot, one member. */
   protected abstract saveRun(): object;
   /** Goes on from what `saveRun` gave; false, and nothing changed, when it isn't of that tick. */
@@ -99,7 +99,7 @@ export abstract class RunningDesignEngine<Design extends object> extends DesignE
     this.checkRunLength(this.tick + ticks);
     for (let i = 0; i < ticks; i++) {
       this.tick++;
-      this.goOn(i === 0 ? inputs : undefined);
+      this.advanceTick(i === 0 ? inputs : undefined);
     }
   }
 

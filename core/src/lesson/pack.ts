@@ -5,10 +5,16 @@ import type { LogicDocument } from "../documents/logic.ts";
 import { formatVersions, type PackManifest } from "../documents/manifest.ts";
 import type { MechanismDocument } from "../documents/mechanism.ts";
 import type { SceneDocument } from "../documents/scene.ts";
-import type { AssetFacts } from "../packs/contentSafety.ts";
 import { VornError } from "../protocol/error.ts";
 import type { EngineRequirement } from "../protocol/messages.ts";
 import type { LessonDocument } from "./lesson.ts";
+
+/** What is known of a model (its triangles) or of a PNG image (its size in pixels). */
+export interface AssetFacts {
+  readonly triangles?: number;
+  readonly width?: number;
+  readonly height?: number;
+}
 
 /**
  * A lesson pack that was read and found sound. Readers leave it alone; only installing or dropping

@@ -1,14 +1,8 @@
+import type { AssetFacts } from "../lesson/pack.ts";
 import { escapePointerToken, VornError } from "../protocol/error.ts";
 import { inspectGlb } from "./inspectGlb.ts";
 import { inspectPng } from "./inspectPng.ts";
 import { inspectSvg } from "./inspectSvg.ts";
-
-/** What is known of a model (its triangles) or of a PNG image (its size in pixels). */
-export interface AssetFacts {
-  readonly triangles?: number;
-  readonly width?: number;
-  readonly height?: number;
-}
 
 const scriptLikePattern = /<\s*script|javascript:|vbscript:|data:text\/html/i;
 const schemePattern =

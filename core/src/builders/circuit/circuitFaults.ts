@@ -1,7 +1,7 @@
 import { type CircuitDocument, circuitEnds } from "../../documents/circuit.ts";
 import { findIdealLoops, type IdealLoop } from "../../engines/electrical-dc/idealLoops.ts";
-import { bindingValue } from "../../packs/checks/bindings.ts";
 import { reachable } from "../../protocol/reachable.ts";
+import { bindingValue } from "../../run/bindings.ts";
 import type { ParameterValues } from "../../run/resolve.ts";
 
 /** Why a circuit has no solution, or none that its components alone determine. */

@@ -48,7 +48,7 @@ export class AutomationEngine extends RunningDesignEngine<ProgramDesign> {
     requireRunLength(ticks, this.dt, "program");
   }
 
-  protected override goOn(live: StepPayload["inputs"]): void {
+  protected override advanceTick(live: StepPayload["inputs"]): void {
     this.machine.step(live);
   }
 

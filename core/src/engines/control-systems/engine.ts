@@ -62,7 +62,7 @@ export class ControlSystemsEngine extends RunningDesignEngine<ControlDesign> {
     requireRunWithin(controlLimits.duration, ticks, this.dt, "a control run lasts");
   }
 
-  protected override goOn(): void {
+  protected override advanceTick(): void {
     this.loop.step();
   }
 

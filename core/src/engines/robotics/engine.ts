@@ -46,7 +46,7 @@ export class RoboticsEngine extends RunningDesignEngine<RobotDesign> {
     requireRunLength(ticks, this.dt, "robot");
   }
 
-  protected override goOn(live: StepPayload["inputs"]): void {
+  protected override advanceTick(live: StepPayload["inputs"]): void {
     this.simulation.step(live);
   }
 

@@ -58,7 +58,7 @@ export class ThermalEngine extends RunningDesignEngine<ThermalDesign> {
     requireRunWithin(thermalLimits.duration, ticks, this.dt, "a thermal run lasts");
   }
 
-  protected override goOn(): void {
+  protected override advanceTick(): void {
     this.now = this.network.next(this.now);
     this.network.requireModelled(this.now);
   }

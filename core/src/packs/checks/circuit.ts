@@ -2,7 +2,7 @@ import { findCircuitFaults } from "../../builders/circuit/circuitFaults.ts";
 import type { CircuitComponent } from "../../documents/circuit.ts";
 import type { Bindable } from "../../documents/common.ts";
 import { resistanceRange, voltageRange } from "../../engines/electrical-dc/circuit.ts";
-import { paramRange, valuesOfCase } from "./bindings.ts";
+import { paramRange, valuesOfCase } from "../../run/bindings.ts";
 import { idsOf, interval, type PackReview } from "./review.ts";
 
 export function checkCircuitDocument(review: PackReview): void {

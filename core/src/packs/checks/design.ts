@@ -1,8 +1,8 @@
 import { designKinds } from "../../designs/kinds.ts";
 import { EngineError } from "../../protocol/engine.ts";
 import { messageOf } from "../../protocol/error.ts";
+import { collectParamRefs, valuesOfCase } from "../../run/bindings.ts";
 import { resolveDesignParams } from "../../run/resolve.ts";
-import { collectParamRefs, valuesOfCase } from "./bindings.ts";
 import type { PackReview } from "./review.ts";
 
 export function checkDesignDocument(review: PackReview): void {

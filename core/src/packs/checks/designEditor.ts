@@ -6,6 +6,7 @@ import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/desi
 import { entryOf } from "../../protocol/entries.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import type { EngineRegistry } from "../../protocol/registry.ts";
+import { collectParamRefs } from "../../run/bindings.ts";
 import {
   checkDesignGoals,
   designWithDefaults,
@@ -13,7 +14,6 @@ import {
   goalHolds,
   mergeDesign,
 } from "../../run/designRuns.ts";
-import { collectParamRefs } from "./bindings.ts";
 import { EditorOptionsReview } from "./editorOptions.ts";
 import type { PackReview } from "./review.ts";
 

@@ -1,7 +1,7 @@
 import type { Bindable } from "../../documents/common.ts";
 import type { FileRole } from "../../documents/manifest.ts";
 import { formatVersionAtLeast, type LessonPack, type PackProblem } from "../../lesson/pack.ts";
-import { collectParamRefs, type DeclaredParameters, paramRange } from "./bindings.ts";
+import { collectParamRefs, type DeclaredParameters, paramRange } from "../../run/bindings.ts";
 
 /** One subject of a pack's documents; it reports what it finds and never throws. */
 export type PackCheck = (review: PackReview) => void;

@@ -1,12 +1,7 @@
-import {
-  type Bindable,
-  isParamRef,
-  type ParamRef,
-  throughBinding,
-} from "../../documents/common.ts";
-import type { ExperimentParameter } from "../../documents/experiment.ts";
-import { entryOf } from "../../protocol/entries.ts";
-import type { ParameterValues } from "../../run/resolve.ts";
+import { type Bindable, isParamRef, type ParamRef, throughBinding } from "../documents/common.ts";
+import type { ExperimentParameter } from "../documents/experiment.ts";
+import { entryOf } from "../protocol/entries.ts";
+import type { ParameterValues } from "./resolve.ts";
 
 /** The experiment's parameters by id. */
 export type DeclaredParameters = ReadonlyMap<string, ExperimentParameter>;
