@@ -1,5 +1,6 @@
 import { labText } from "../i18n/labTexts.ts";
 import { byId, setText } from "../page/dom.ts";
+import { isSoftwareRenderer } from "../tools/stage/graphicsChip.ts";
 import type { GraphicsSetting, LabApp } from "./app.ts";
 
 /** What is known of the device before anything was drawn on it. */
@@ -24,14 +25,12 @@ export interface GraphicsDecision {
 }
 
 const storageKey = "vornalis.graphics";
-const softwareRendererPattern =
-  /swiftshader|llvmpipe|software|mesa offscreen|microsoft basic render/i;
 
 export function decideLowGraphics(setting: GraphicsSetting, facts: DeviceFacts): GraphicsDecision {
   const { gpu, deviceMemory: memory, cores } = facts;
   if (setting !== "auto")
     return { low: setting === "low", reason: "chosen by the user", why: "user" };
-  if (gpu && softwareRendererPattern.test(gpu)) {
+  if (gpu && isSoftwareRenderer(gpu)) {
     return { low: true, reason: `software renderer (${gpu})`, why: "software", value: gpu };
   }
   if (memory !== undefined && memory <= 4) {

@@ -2,7 +2,7 @@ import { type Box3, MOUSE, OrthographicCamera, PerspectiveCamera, TOUCH, Vector3
 import { OrbitControls } from "three/examples/jsm/controls/OrbitControls.js";
 import type { View2d, View3d } from "../../../core/src/documents/scene.ts";
 import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";
-import { type Frame, type Lens, lookFrom, tightFit } from "./framing.ts";
+import { type Frame, type Lens, levelFit, lookFrom, tightFit } from "./framing.ts";
 import type { PlaneView2d, StageScene } from "./stageScene.ts";
 
 export type ViewMode = "persp" | "ortho" | "2d";
@@ -56,8 +56,10 @@ export class StageCameras {
   private grownAt = 0;
   private bottomInset = 0;
   private sideInsets = { left: 0, right: 0 };
-  /** From the eye to the target at the last framing; the orthographic picture is as large. */
+  /** From the eye to the target at the last framing. */
   private baseDistance = 8;
+  /** Half the height of the orthographic picture, where the framing has chosen it. */
+  private levelHalf: number | undefined;
   private held: { rotate: boolean; pan: boolean } | null = null;
 
   constructor(canvas: HTMLCanvasElement, changed: () => void) {
@@ -193,6 +195,7 @@ export class StageCameras {
       camera.position.copy(eye);
       this.controls.target.copy(lookedAt);
       this.baseDistance = eye.distanceTo(lookedAt);
+      this.levelHalf = undefined;
       return;
     }
     const portrait = this.width < this.height;
@@ -201,6 +204,11 @@ export class StageCameras {
       this.fitPortrait = portrait;
     }
     const { target, distance } = tightFit(bounds, this.fitDir, this.lens());
+    if (this.mode === "ortho") {
+      const level = levelFit(bounds, this.fitDir, this.lens());
+      target.copy(level.target);
+      this.levelHalf = level.half;
+    }
     camera.position.copy(target).addScaledVector(this.fitDir, distance);
     camera.near = Math.min(near, distance / 100);
     camera.far = Math.max(far, distance * 20);
@@ -260,11 +268,11 @@ export class StageCameras {
     this.changed();
   }
 
-  /** As much as the perspective camera shows at the distance of the framing. */
+  /** As the framing chose it, else as much as the perspective camera shows at its distance. */
   private sizeOrtho(): void {
     const aspect = this.width / this.height;
-    const half = (this.baseDistance * this.tanOfView()) / Math.min(aspect, 1);
-    sizeOrthographic(this.orthoCam, half, aspect);
+    const seen = (this.baseDistance * this.tanOfView()) / Math.min(aspect, 1);
+    sizeOrthographic(this.orthoCam, this.levelHalf ?? seen, aspect);
   }
 
   private tanOfView(): number {

@@ -78,7 +78,8 @@ export class ContactShades {
       if (!surface) continue;
       const height = Math.max(0, bottom - surface.y);
       const narrow = Math.min(halfLength, halfWidth);
-      const reach = this.besideShadows ? narrow : halfLength + halfWidth;
+      // the open ground shows no shadow but this one
+      const reach = this.besideShadows && surface.edges ? narrow : halfLength + halfWidth;
       // a thing that leans is darkest where it touches
       const darkness = (raised: number) =>
         darkest * Math.max(0, 1 - (height + raised) / reach) ** 2;

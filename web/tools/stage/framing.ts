@@ -131,6 +131,32 @@ export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
   return { target, distance };
 }
 
+export interface LevelFit {
+  target: Vector3;
+  /** Half the height of the picture, in the scene's measure. */
+  half: number;
+}
+
+/** The same for a camera without perspective, where only the box's extents across and up count. */
+export function levelFit(bounds: Box3, direction: Vector3, lens: Lens): LevelFit {
+  const { right, up } = basis(direction);
+  const aspect = lens.tanHorizontal / lens.tanVertical;
+  const centre = bounds.getCenter(new Vector3());
+  const offsets = corners(bounds).map(corner => corner.sub(centre));
+  const across = Math.max(...offsets.map(offset => offset.dot(right)));
+  const upward = Math.max(...offsets.map(offset => offset.dot(up)));
+  const half = Math.max(
+    (upward * margin) / (1 - lens.inset),
+    (across * margin) / (aspect * (1 - lens.left - lens.right)),
+    0.001,
+  );
+  // the middle of what is free is not the middle of the canvas
+  const target = centre
+    .addScaledVector(right, (lens.right - lens.left) * half * aspect)
+    .addScaledVector(up, -lens.inset * half);
+  return { target, half };
+}
+
 /** The share of the screen that the fitted box covers from that direction, 0 to 1. */
 export function screenShare(bounds: Box3, direction: Vector3, lens: Lens): number {
   const { target, distance } = tightFit(bounds, direction, lens);

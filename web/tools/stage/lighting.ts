@@ -3,14 +3,12 @@ import {
   BufferAttribute,
   type BufferGeometry,
   Color,
-  CustomBlending,
   DirectionalLight,
   Group,
   HemisphereLight,
   Mesh,
   RingGeometry,
   ShaderMaterial,
-  ShadowMaterial,
   Vector3,
   type WebGLRenderer,
 } from "three";
@@ -27,33 +25,20 @@ export class StageLights {
   readonly hemi = new HemisphereLight(0xffffff, 0x8899aa, 1.1);
   readonly sun = new DirectionalLight(0xffffff, 2.2);
   readonly ground = new Group();
-  private readonly shade: Mesh;
 
   constructor() {
     const { position, shadow } = this.sun;
     position.copy(towardSun);
     shadow.mapSize.set(1024, 1024);
     shadow.radius = 4;
+    shadow.intensity = 0.4;
     this.spanShadow(6, 30);
 
     const disc = fadeOut(new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2));
     const floor = new Mesh(disc, groundMaterial());
-    // it blends although it is drawn with the solid things
-    const shadowOnly = new ShadowMaterial({ opacity: 0.25, depthWrite: false });
-    shadowOnly.transparent = false;
-    shadowOnly.blending = CustomBlending;
-    shadowOnly.onBeforeCompile = shader => {
-      shader.vertexShader = shader.vertexShader.replace(
-        "#include <project_vertex>",
-        `#include <project_vertex>\n${farAway}`,
-      );
-    };
-    this.shade = new Mesh(disc, shadowOnly);
-    this.shade.receiveShadow = true;
     // last of the solid things, so that only what they leave free is drawn at all
     floor.renderOrder = 1;
-    this.shade.renderOrder = 2;
-    this.ground.add(floor, this.shade);
+    this.ground.add(floor);
     this.ground.visible = false;
   }
 
@@ -69,7 +54,6 @@ export class StageLights {
     renderer.shadowMap.enabled = !low;
     this.sun.castShadow = !low;
     this.sun.intensity = low ? 1.6 : 2.2;
-    this.shade.visible = !low;
   }
 
   /** Spends the shadow map on what the picture shows, so that a small model has fine shadows too. */

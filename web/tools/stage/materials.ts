@@ -10,6 +10,7 @@ import {
   SRGBColorSpace,
   Texture,
 } from "three";
+import { LineSegments2 } from "three/examples/jsm/lines/LineSegments2.js";
 import type { VisualMaterial } from "../../../core/src/documents/scene.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { lightPerVertex } from "./vertexLight.ts";
@@ -21,11 +22,39 @@ type LitMaterial = MeshStandardMaterial | MeshLambertMaterial;
 
 export const displayColour = ([r, g, b]: Rgb) => new Color().setRGB(r, g, b, SRGBColorSpace);
 
+/**
+ * The colour in which a surface is painted for it to look like the given one. Scenes draw their grounds
+ * and boards in a charcoal that would weigh on the whole picture: such dull colours are lifted to a calm
+ * light grey, while vivid, dark and light ones stay as they are.
+ */
+export function surfaceColour(colour: Color): Color {
+  const { r, g, b } = colour.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
+  const brightest = Math.max(r, g, b);
+  if (brightest === 0) return colour.clone();
+  const saturation = 1 - Math.min(r, g, b) / brightest;
+  const share =
+    smoothstep(brightest, 0.33, 0.37) *
+    (1 - smoothstep(brightest, 0.6, 0.7)) *
+    (1 - smoothstep(saturation, 0.2, 0.45));
+  const lifted = (value: number) => 0.88 + 0.1 * brightest + 0.5 * (value - brightest);
+  return colour.clone().lerp(displayColour([lifted(r), lifted(g), lifted(b)]), share);
+}
+
+function smoothstep(value: number, low: number, high: number): number {
+  const t = Math.min(Math.max((value - low) / (high - low), 0), 1);
+  return t * t * (3 - 2 * t);
+}
+
+/** Paints a surface, which remembers the colour that was asked for. */
+function paint(material: LitMaterial, colour: Color): void {
+  material.color.copy(surfaceColour(colour));
+  material.userData.colour = colour.clone();
+}
+
 /** A fresh material every time: what recolours one visual must not touch another. */
 export function sceneMaterial(material: VisualMaterial, low: boolean): LitMaterial {
   const [r, g, b, opacity] = material.baseColor;
   const full = new MeshStandardMaterial({
-    color: displayColour([r, g, b]),
     // a metal shows its surroundings; the stage has none, which would leave it dark
     metalness: (material.metallic ?? 0) * 0.5,
     roughness: material.roughness ?? 0.8,
@@ -34,6 +63,7 @@ export function sceneMaterial(material: VisualMaterial, low: boolean): LitMateri
     // what lies behind glass or in water must show, whichever is drawn first
     depthWrite: opacity === 1,
   });
+  paint(full, displayColour([r, g, b]));
   return low ? (toLow(full) as LitMaterial) : full;
 }
 
@@ -53,6 +83,7 @@ export function toLow(material: Material): Material {
   });
   if (!map && !vertexColors && side === FrontSide) lightPerVertex(low);
   low.userData.hq = material;
+  low.userData.colour = material.userData.colour;
   return low;
 }
 
@@ -62,9 +93,11 @@ export const toHigh = (material: Material): Material => material.userData.hq ?? 
 export const materialsOf = ({ material }: Mesh): Material[] =>
   Array.isArray(material) ? material : [material];
 
+/** Every solid thing below an object. */
 export function eachMesh(root: Object3D, visit: (mesh: Mesh) => void): void {
   root.traverse(object => {
-    if (object instanceof Mesh) visit(object);
+    // a pen's thick line is made of small meshes too
+    if (object instanceof Mesh && !(object instanceof LineSegments2)) visit(object);
   });
 }
 
@@ -72,7 +105,7 @@ export function eachMesh(root: Object3D, visit: (mesh: Mesh) => void): void {
 export function recolour(root: Object3D, colour: Color, glow?: Color): void {
   for (const material of litMaterials(root)) {
     for (const twin of new Set([material, toHigh(material) as LitMaterial])) {
-      twin.color.copy(colour);
+      paint(twin, colour);
       if (glow) twin.emissive?.copy(glow);
     }
   }
@@ -92,7 +125,8 @@ function litMaterials(root: Object3D): LitMaterial[] {
 export function colourOf(root: Object3D): [number, number, number] | null {
   const [first] = litMaterials(root);
   if (!first) return null;
-  const { r, g, b } = first.color.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
+  const colour: Color = first.userData.colour ?? first.color;
+  const { r, g, b } = colour.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
   return [roundTo(r, 4), roundTo(g, 4), roundTo(b, 4)];
 }
 

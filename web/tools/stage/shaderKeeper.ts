@@ -10,6 +10,9 @@ import {
   type Scene,
   type WebGLRenderer,
 } from "three";
+import { LineMaterial } from "three/examples/jsm/lines/LineMaterial.js";
+import { LineSegments2 } from "three/examples/jsm/lines/LineSegments2.js";
+import { LineSegmentsGeometry } from "three/examples/jsm/lines/LineSegmentsGeometry.js";
 import { chipContent, sceneMaterial } from "./materials.ts";
 
 /**
@@ -34,6 +37,7 @@ export class ShaderKeeper {
       samples.add(new Mesh(new BoxGeometry(), material));
     }
     samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
+    samples.add(new LineSegments2(new LineSegmentsGeometry(), new LineMaterial()));
     // without this extension nobody can tell when they are done, and asking for it leaves a warning
     const tells = renderer.extensions.has("KHR_parallel_shader_compile");
     const compile = (things: Object3D) =>

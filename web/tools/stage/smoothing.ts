@@ -11,6 +11,7 @@ import {
   type WebGLRenderer,
   WebGLRenderTarget,
 } from "three";
+import { isSoftwareRenderer, rendererName } from "./graphicsChip.ts";
 
 const restPause = 250; // ms without a change before a rough picture is drawn again
 const slowFrame = 30; // ms from frame to frame
@@ -31,20 +32,23 @@ export class SmoothPictures {
   private drawnAt = 0;
   private slowFrames = 0;
   private rough = false;
+  /** There is no graphics chip. */
+  private readonly software: boolean;
 
   constructor(renderer: WebGLRenderer) {
     this.renderer = renderer;
+    this.software = isSoftwareRenderer(rendererName(renderer));
   }
 
   /** Draws a frame of what may be a moving picture. */
-  drawFrame(scene: Scene, camera: Camera, low: boolean): void {
+  drawFrame(scene: Scene, camera: Camera): void {
     const pause = performance.now() - this.drawnAt;
     this.drawnAt += pause;
     if (pause < slowFrame) this.slowFrames = 0;
     else if (pause < restPause) this.slowFrames++;
 
     const fine = this.renderer.getPixelRatio() >= fineEnough;
-    this.rough = !fine && (low || this.slowFrames >= patience);
+    this.rough = !fine && (this.software || this.slowFrames >= patience);
     if (fine || this.rough) this.draw(scene, camera);
     else this.drawSmooth(scene, camera);
   }

@@ -21,6 +21,7 @@ import { type CameraInfo, StageCameras, type ViewMode } from "./cameras.ts";
 import { ContactShades } from "./contactShades.ts";
 import { type FlowSegment, StageFlows } from "./flows.ts";
 import { corners, frameBoxes, unionOf } from "./framing.ts";
+import { rendererName } from "./graphicsChip.ts";
 import { backdrop, StageLights } from "./lighting.ts";
 import {
   chipContent,
@@ -405,14 +406,12 @@ export class View3D {
     }
     this.overlays.sizeMarkers(camera, this.cameras.height);
     this.fitCanvas();
-    this.pictures.drawFrame(scene, camera, this.low);
+    this.pictures.drawFrame(scene, camera);
     return performance.now() - start;
   }
 
   rendererName(): string {
-    const gl = this.renderer.getContext();
-    const info = gl.getExtension("WEBGL_debug_renderer_info");
-    return String(gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER));
+    return rendererName(this.renderer);
   }
 
   loseContextForTest(): boolean {
