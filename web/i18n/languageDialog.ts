@@ -42,7 +42,7 @@ interface LanguageOption {
 function offeredChoices(): string[] {
   const others = knownLanguages
     .filter(({ tag }) => tag !== appSourceLanguage)
-    .toSorted((a, b) => a.english.localeCompare(b.english, "en"));
+    .sort((a, b) => a.english.localeCompare(b.english, "en"));
   return [automatic, appSourceLanguage, ...others.map(({ tag }) => tag)];
 }
 
@@ -172,11 +172,13 @@ function languageOption(choice: string, lang: string, namespace: string): Langua
   const autonym = autonymOf(choice);
   const name = languageName(lang, choice);
   const state = translationStatusLabel(lang, choice, namespace);
+  // in the middle of a sentence, as many languages write their own name
+  const isOwnName = name.toLowerCase() === autonym.toLowerCase();
   const english = knownLanguages.find(({ tag }) => tag === choice)?.english ?? "";
   return {
     choice,
     name: autonym,
-    detail: name === autonym ? state : `${name} - ${state}`,
+    detail: isOwnName ? state : `${name} - ${state}`,
     search: foldForSearch([autonym, english, name, choice].join(" ")),
     lang: choice,
     dir: textDirection(choice),

@@ -34,10 +34,10 @@ test("every shipped table is sound and keeps the order of the English one", () =
 });
 
 // The language dialog reads this index instead of loading every table. After a change of the tables
-// `npx vitest run -u web/i18n` writes it anew.
+// `npx vitest run web/i18n/localeTables.test.ts -u` writes it anew.
 test("the status index says what the tables hold", async () => {
   const index: Record<string, Record<string, TranslationState>> = {};
-  for (const { table } of shipped.toSorted((a, b) => (a.path < b.path ? -1 : 1))) {
+  for (const { table } of [...shipped].sort((a, b) => (a.path < b.path ? -1 : 1))) {
     index[table.language] ??= {};
     index[table.language]![table.namespace] = tableState(table, sourceOf(table));
   }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { samplePack } from "../../core/src/testing/samplePack.ts";
+import { validateProject } from "../platform/index.ts";
 import type { EditorContext, LessonEditor } from "../tools/editing/lessonEditor.ts";
 import type { LabApp } from "./app.ts";
 import type { ImportOptions } from "./opening.ts";
@@ -111,6 +112,22 @@ test("saved work comes back as it was, and the learner hears of a design that do
   expect(said.at(-1)).toBe("does not fit");
   await vi.advanceTimersByTimeAsync(5000);
   expect(store.saves).toHaveLength(1);
+});
+
+test("what is saved can be opened again, and what couldn't be isn't saved", async () => {
+  const { app, store, said } = pagelessLab();
+  await open(app, buildLesson("first"));
+  app.translations = Array.from({ length: 25 }, (_, i) => ({ locale: `t${i}` }) as never);
+  await app.saveProject();
+  const { translations = [] } = validateProject(store.saves[0]);
+  expect([translations.length, translations.at(-1)]).toEqual([20, '{"locale":"t24"}']);
+
+  editors[0]!.design = "x".repeat(200_000) as never;
+  await app.saveProject();
+  expect([store.saves.length, said.at(-1)]).toEqual([
+    1,
+    "Could not save: builder.design too large",
+  ]);
 });
 
 test("a design goes on after a reload, whether the device has it or not", async () => {

@@ -6,6 +6,7 @@ import {
   decodeProject,
   encodeProject,
   IndexedDbProjectStore,
+  maxProjectTranslations,
   migrateToNativeStore,
   type NativeProjectBridge,
   NativeProjectStore,
@@ -61,7 +62,7 @@ export async function saveProject(app: LabApp, automatic = false): Promise<void>
   app.renderSaveState();
   try {
     // taken before the first wait, after which another lesson may be open
-    await app.store.save(currentProject(app));
+    await app.store.save(validateProject(currentProject(app)));
     app.saves.done(revision);
     app.otherPages?.postMessage(null);
     if (automatic) app.autosaves++;
@@ -93,7 +94,9 @@ export function currentProject(app: LabApp): ProjectRecord {
     low,
     speed,
     ...(editor && { builder: { ...structuredClone(editor.state()), mode } }),
-    ...(translations.length > 0 && { translations: translations.map(t => JSON.stringify(t)) }),
+    ...(translations.length > 0 && {
+      translations: translations.slice(-maxProjectTranslations).map(t => JSON.stringify(t)),
+    }),
   };
 }
 
@@ -191,7 +194,11 @@ export async function exportProject(app: LabApp): Promise<void> {
   }
   const name = exportName(app, "vornproject");
   try {
-    await saveUserFile(encodeProject(currentProject(app)), name, "application/json");
+    await saveUserFile(
+      encodeProject(validateProject(currentProject(app))),
+      name,
+      "application/json",
+    );
   } catch (error) {
     app.fail(problemOf(error, "EXPORT_FAILED", "project"));
     return;

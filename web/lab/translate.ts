@@ -85,7 +85,7 @@ export async function chooseLanguage(app: LabApp, choice: string): Promise<void>
   if (turn !== latestChoice) return;
   app.lang = tag;
   app.translate();
-  if (!loaded) app.setStatus(labText(tag, "langLoadFailed", { name: tag }));
+  if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
 }
 
 /** Writes every text of the page in the interface language, whatever it shows just now. */

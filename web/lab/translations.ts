@@ -74,7 +74,8 @@ function translationsChanged(app: LabApp): void {
 
 /**
  * Adds to a lesson that is about to open the languages that its project and this device keep for
- * it. The project's come first: they are the ones that its work was done with.
+ * it. The project's are tried first: they are the ones that its work was done with. They stand last
+ * in the result, as the newest, so that the next save keeps them.
  */
 export async function loadTranslations(
   app: LabApp,
@@ -89,7 +90,8 @@ export async function loadTranslations(
     try {
       const { translation } = loadLessonTranslation(encodeUtf8(text), pack);
       applyLessonTranslation(pack, translation);
-      installed.push(translation);
+      if (carried.includes(text)) installed.push(translation);
+      else installed.unshift(translation);
       if (kept.includes(text)) continue;
       app.library.put(id, version, translation.locale, text).catch((error: unknown) => {
         console.warn("the translation is not kept on this device:", error);

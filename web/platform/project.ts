@@ -47,7 +47,8 @@ export const projectFormatVersion = 1;
 const maxPackBytes = 26214400;
 const maxDesignLength = 200000;
 const maxResults = 40;
-const maxTranslations = 20;
+/** A project takes the newest along; the device's library keeps them all. */
+export const maxProjectTranslations = 20;
 const maxTranslationLength = 1048576;
 /** The slow processes of some lessons are played faster than others ever can. */
 const fastSpeeds = [10, 60, 300];
@@ -176,7 +177,7 @@ function validateNumbers(numbers: unknown, name: string): Record<string, number>
 function isTranslationList(value: unknown): value is string[] {
   return (
     Array.isArray(value) &&
-    value.length <= maxTranslations &&
+    value.length <= maxProjectTranslations &&
     value.every(text => typeof text === "string" && text.length <= maxTranslationLength)
   );
 }

@@ -27,6 +27,8 @@ export class IndexedDbProjectStore implements ProjectStore {
   }
 }
 
+/** A lesson opens without its kept translations rather than wait longer for the database. */
+const translationsMs = 1000;
 const translations = ["vornalis-translations", "translations"] as const;
 
 /** The lesson translations that were imported on this device, each for one version of a pack. */
@@ -43,7 +45,12 @@ export class TranslationLibrary {
   async forPack(packId: string, version: string): Promise<string[]> {
     const prefix = TranslationLibrary.key(packId, version);
     const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`);
-    const kept = await transact(...translations, "readonly", store => store.getAll(range));
+    const kept = await transact(
+      ...translations,
+      "readonly",
+      store => store.getAll(range),
+      translationsMs,
+    );
     return kept.filter(text => typeof text === "string");
   }
 

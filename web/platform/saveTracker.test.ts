@@ -31,7 +31,9 @@ test("only the latest work decides the save state, in whatever order saves end",
     "saving",
     "saved",
   ]);
-  saves.change();
-  saves.stored();
-  expect(saves.state).toBe("saved");
+
+  // work that a fresh page restores is safe as well
+  const fresh = new SaveTracker();
+  fresh.stored();
+  expect(fresh.state).toBe("saved");
 });

@@ -12,21 +12,25 @@ export class SaveTracker {
   /** Why the latest work could not be saved. */
   error: string | undefined;
   private readonly pending = new Set<number>();
+  /** Nothing was changed, saved or restored since the page started. */
+  private untouched = true;
 
   get state(): SaveState {
     if (this.pending.size > 0) return "saving";
     if (this.error !== undefined) return "error";
-    if (this.revision === 0 && this.confirmed === 0) return "clean";
+    if (this.untouched) return "clean";
     return this.confirmed >= this.revision ? "saved" : "dirty";
   }
 
   change(): void {
+    this.untouched = false;
     this.revision++;
     this.error = undefined;
   }
 
   /** The open work is what the store holds. */
   stored(): void {
+    this.untouched = false;
     this.confirmed = this.revision;
     this.error = undefined;
   }
@@ -38,6 +42,7 @@ export class SaveTracker {
   }
 
   done(revision: number): void {
+    this.untouched = false;
     this.pending.delete(revision);
     this.confirmed = Math.max(this.confirmed, revision);
     if (this.confirmed >= this.revision) this.error = undefined;

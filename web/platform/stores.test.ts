@@ -22,6 +22,8 @@ const project = (name: string): ProjectRecord => ({
 
 beforeEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
   globalThis.indexedDB = new IDBFactory();
 });
 
@@ -70,6 +72,25 @@ test("a database gets the stores that it lacks, also from two callers at once", 
   const database = await openDatabase("vornalis", [["projects"], ["more"]]);
   expect(await database.getAll("drafts")).toEqual([{ id: 1 }]);
   database.close();
+});
+
+test("a browser without a database, or with one that never answers, is told in words", async () => {
+  vi.stubGlobal("indexedDB", undefined);
+  const store = new IndexedDbProjectStore();
+  await expect(store.save(project("lost"))).rejects.toThrow("this browser has no storage");
+
+  const silent = new IDBFactory();
+  vi.spyOn(silent, "open").mockReturnValue(new IDBOpenDBRequest());
+  vi.stubGlobal("indexedDB", silent);
+  vi.useFakeTimers();
+  const answers: string[] = [];
+  const note = (what: string) => (error: Error) => answers.push(`${what}: ${error.message}`);
+  new TranslationLibrary().forPack("a", "1.0.0").catch(note("translations"));
+  store.save(project("lost")).catch(note("save"));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(answers).toEqual(["translations: the browser's storage does not answer"]);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(answers[1]).toBe("save: the browser's storage does not answer");
 });
 
 test("translations belong to one version of one pack", async () => {

@@ -26,8 +26,15 @@ test("checks every file it is given and tells what is wrong with each", () => {
   const broken = samplePack(pack => {
     pack.documents.scene.bodies[0].mass.$param = "weight";
   });
+  const mistaken = samplePack(({ documents }) => {
+    documents.experiment.expected[0].outcomes[0].value = 5;
+  });
+  // the engine knows boxes only
+  const unstartable = samplePack(({ documents }) => {
+    documents.scene.bodies[0].colliders[0].shape = { type: "sphere", radius: 1 };
+  });
   expect(runVornpack(["check", sound, join(lessons, "mechanics/inclined-plane")])).toBe(0);
-  expect(lines.filter(line => line.startsWith("  ok"))).toHaveLength(14);
+  expect(lines.filter(line => line.startsWith("  ok"))).toHaveLength(16);
 
   const faults: [path: string, line: RegExp][] = [
     [join(folder, "nowhere"), /no such file/],
@@ -36,12 +43,14 @@ test("checks every file it is given and tells what is wrong with each", () => {
     [file("text", "hello"), /not a ZIP archive/],
     [file("cut", samplePack().subarray(0, 900)), /^ {10}ZIP_CORRUPT: /],
     [file("broken", broken), /^ {10}PARAM_UNDECLARED: .*weight.* \(at scene#/],
+    [file("mistaken", mistaken), /^ {10}case 'half_second': speed is 4\.9\d*, not 5 ± 0\.005/],
+    [file("unstartable", unstartable), /^ {10}the lesson cannot start: ENGINE_UNSUPPORTED_/],
   ];
   for (const [path, line] of faults) {
     lines = [];
     expect(runVornpack(["check", path, sound])).toBe(1);
     expect(lines).toContainEqual(expect.stringMatching(line));
-    expect(lines.at(-1)).toMatch(/^ {2}ok {6}resources/);
+    expect(lines.at(-1)).toMatch(/^ {2}ok {6}cases/);
   }
 });
 

@@ -17,7 +17,9 @@ import type { PackProblem } from "../lesson/pack.ts";
 import { archiveLimits } from "../packs/archive.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
+import type { EngineRegistry } from "../protocol/registry.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
+import { replayCases } from "./replay.ts";
 
 const usage = `usage:
   vornpack check FILE...    check lesson packs, or lessons by the folders of their sources
@@ -47,17 +49,25 @@ function checkFile(path: string): boolean {
     const build = () =>
       buildLesson(dirname(direction), basename(direction), basename(folder), registry);
     const lesson = reportLesson(build);
-    if (lesson) printReport(lesson.report);
-    return lesson !== undefined;
+    return lesson !== undefined && reportPack(lesson.report, registry);
   }
   const unreadable = whyUnreadable(path);
   if (unreadable !== undefined) {
     console.log(`  failed  ${unreadable}`);
     return false;
   }
-  const report = checkPack(readFileSync(path), registry);
+  return reportPack(checkPack(readFileSync(path), registry), registry);
+}
+
+/** Prints the report and, for a sound pack, whether its expected cases come out. */
+function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean {
   printReport(report);
-  return report.ok;
+  if (!report.pack) return false;
+  const failures = replayCases(report.pack, registry);
+  const count = report.pack.experiment.expected.length;
+  printStage("cases", failures.length === 0, `${count} expected cases reproduced`);
+  for (const failure of failures) console.log(`          ${failure}`);
+  return failures.length === 0;
 }
 
 /** The lesson when it is sound; otherwise what is wrong with it is printed. */
@@ -94,12 +104,16 @@ function whyUnreadable(path: string): string | undefined {
 
 function printReport({ checks, problems, error }: PackCheckReport): void {
   for (const { id, ok, detail } of checks) {
-    console.log(`  ${ok ? "ok    " : "failed"}  ${id.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
+    printStage(id, ok, detail);
   }
   const all: PackProblem[] = problems.length > 0 || !error ? problems : [error];
   for (const { code, message, where } of all) {
     console.log(`          ${code}: ${message}${where === "" ? "" : ` (at ${where})`}`);
   }
+}
+
+function printStage(name: string, ok: boolean, detail: string): void {
+  console.log(`  ${ok ? "ok    " : "failed"}  ${name.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
 }
 
 /** Writes the packs of all sound lessons and the list of them, and gives the exit code. */

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { readZipArchive } from "./archive.ts";
 import { writeZip } from "./archiveWriter.ts";
-import { crc32 } from "./services.ts";
+import { crc32, inflateRaw } from "./services.ts";
 
 interface Entry {
   name: string;
@@ -98,6 +98,18 @@ test.each<[string, Uint8Array, string]>([
   ["a program", craft([{ name: "a.md", content: encodeUtf8("#!/bin/sh") }]), "DANGEROUS_CONTENT"],
 ])("refuses %s", (_, archive, code) => {
   expect(() => readZipArchive(archive)).toThrow(expect.objectContaining({ code }));
+});
+
+test("unpacks data of many pieces and stops as soon as there is too much", () => {
+  const content = Uint8Array.from({ length: 100_000 }, (_, i) => (i * i) >> 7);
+  const packed = deflateSync(content);
+  expect(packed.length).toBeGreaterThan(3 * 4096);
+  expect(inflateRaw(packed, content.length)).toEqual(content);
+  expect(() => inflateRaw(packed, content.length - 1)).toThrow("exceeds the declared size");
+  // the damage behind the limit is never reached
+  const damaged = packed.slice().fill(255, 10_000);
+  expect(() => inflateRaw(damaged, 1000)).toThrow("exceeds the declared size");
+  expect(() => inflateRaw(packed.subarray(0, 10_000), content.length)).toThrow("unexpected EOF");
 });
 
 test("reads what it wrote, in order, and writes the same bytes again", () => {

@@ -1,5 +1,5 @@
 import { sha256 } from "@noble/hashes/sha2.js";
-import { inflateSync } from "fflate";
+import { Inflate, inflateSync } from "fflate";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
 import { schemaByName } from "./schemas.ts";
@@ -23,12 +23,29 @@ export function sha256Hex(content: string | Uint8Array): string {
   return hex;
 }
 
-/** The output is as large as allowed from the start: growing it would cost more than the work. */
+/** Small enough that the output of one piece, a thousandfold at most, is soon made. */
+const inflatePieceBytes = 4096;
+
+/**
+ * Long data is fed piece by piece, so that a bomb is refused before all of it has been unpacked.
+ * Most files of a lesson are a single piece, which needs no stream.
+ */
 export function inflateRaw(compressed: Uint8Array, limit: number): Uint8Array {
   if (compressed.length === 0) throw new Error("unexpected end of the data");
-  const output = inflateSync(compressed, { out: new Uint8Array(limit + 1) });
-  if (output.length > limit) throw new Error("output exceeds the declared size");
-  return output;
+  const output = new Uint8Array(limit + 1);
+  let length = 0;
+  const take = (piece: Uint8Array) => {
+    length += piece.length;
+    if (length > limit) throw new Error("output exceeds the declared size");
+    return piece;
+  };
+  if (compressed.length <= inflatePieceBytes) return take(inflateSync(compressed, { out: output }));
+  const stream = new Inflate(piece => output.set(take(piece), length - piece.length));
+  for (let at = 0; at < compressed.length; at += inflatePieceBytes) {
+    const end = at + inflatePieceBytes;
+    stream.push(compressed.subarray(at, end), end >= compressed.length);
+  }
+  return output.subarray(0, length);
 }
 
 let crcTable: Uint32Array | undefined;

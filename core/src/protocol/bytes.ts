@@ -1,6 +1,10 @@
 const alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+const letterCodes = Uint8Array.from(alphabet, letter => letter.charCodeAt(0));
+const paddingCode = "=".charCodeAt(0);
 const sextets = new Uint8Array(128);
-for (let i = 0; i < alphabet.length; i++) sextets[alphabet.charCodeAt(i)] = i;
+letterCodes.forEach((code, sextet) => {
+  sextets[code] = sextet;
+});
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
@@ -14,21 +18,19 @@ export function decodeUtf8(bytes: Uint8Array): string {
   return decoder.decode(bytes);
 }
 
+/** Written as character codes and made a text at once, which is far quicker than joining letters. */
 export function base64Encode(bytes: Uint8Array): string {
-  const parts: string[] = [];
-  let part = "";
-  for (let i = 0; i < bytes.length; i += 3) {
-    const left = bytes.length - i;
+  const codes = new Uint8Array(4 * Math.ceil(bytes.length / 3));
+  for (let i = 0, out = 0; i < bytes.length; i += 3) {
     const bits = (bytes[i]! << 16) | ((bytes[i + 1] ?? 0) << 8) | (bytes[i + 2] ?? 0);
-    part += alphabet[bits >> 18]! + alphabet[(bits >> 12) & 63]!;
-    part += left > 1 ? alphabet[(bits >> 6) & 63]! : "=";
-    part += left > 2 ? alphabet[bits & 63]! : "=";
-    if (part.length >= 8192) {
-      parts.push(part);
-      part = "";
-    }
+    codes[out++] = letterCodes[bits >> 18]!;
+    codes[out++] = letterCodes[(bits >> 12) & 63]!;
+    codes[out++] = letterCodes[(bits >> 6) & 63]!;
+    codes[out++] = letterCodes[bits & 63]!;
   }
-  return parts.join("") + part;
+  const padding = (3 - (bytes.length % 3)) % 3;
+  codes.fill(paddingCode, codes.length - padding);
+  return decoder.decode(codes);
 }
 
 /** The bytes of a strict base64 text; anything else is refused with "not base64". */

@@ -25,6 +25,12 @@ test.each<[string, unknown, JsonSchema, string[]]>([
     [": items must be unique (item 2 repeats)"],
   ],
   [
+    "a list that is too long isn't searched for repeats",
+    [1, 1, 1],
+    { uniqueItems: true, maxItems: 2 },
+    [": allows at most 2 items"],
+  ],
+  [
     "order of members doesn't make objects differ",
     [
       { a: 1, b: 2 },
@@ -74,4 +80,12 @@ test("a schema outside the supported subset is refused with its place", () => {
   expect(() => checkSchema({ $ref: "#/$defs/a/b", $defs: { a: {} } })).toThrow(
     "bad $ref #/$defs/a/b",
   );
+});
+
+test("a long list of alike objects is searched for repeats in no time", () => {
+  const nested = Array.from({ length: 20000 }, (_, i) => ({ a: [[i]] }));
+  const begun = performance.now();
+  expect(validateJson([...nested, { a: [[7]] }], { uniqueItems: true })).toHaveLength(1);
+  // comparing each with each would take minutes
+  expect(performance.now() - begun).toBeLessThan(2000);
 });

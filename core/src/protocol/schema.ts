@@ -132,10 +132,9 @@ function validateValue(
     if (typeof minItems === "number" && value.length < minItems) {
       report(`needs at least ${minItems} items`);
     }
-    if (typeof maxItems === "number" && value.length > maxItems) {
-      report(`allows at most ${maxItems} items`);
-    }
-    if (schema.uniqueItems === true) {
+    const tooMany = typeof maxItems === "number" && value.length > maxItems;
+    if (tooMany) report(`allows at most ${maxItems} items`);
+    if (schema.uniqueItems === true && !tooMany) {
       const repeat = firstRepeat(value);
       if (repeat >= 0) report(`items must be unique (item ${repeat} repeats)`);
     }
@@ -274,26 +273,31 @@ function typeName(value: unknown): string {
 }
 
 /**
- * The first position whose element equals an earlier one, or -1. Elements are grouped by a text
- * that equal ones share, so that a long list of distinct elements stays quick.
+ * The first position whose element equals an earlier one, or -1. Only elements with the same text
+ * are compared, so that a long list of distinct elements stays quick.
  */
 function firstRepeat(elements: unknown[]): number {
   const seen = new Map<string, unknown[]>();
   for (let i = 0; i < elements.length; i++) {
     const element = elements[i];
-    const group =
-      typeof element === "object" && element !== null
-        ? `{${Object.keys(element).sort().join()}${Object.values(element)
-            .map(v => (typeof v === "object" ? "" : String(v)))
-            .sort()
-            .join()}`
-        : `${typeof element}${String(element)}`;
-    const equals = seen.get(group);
-    if (!equals) seen.set(group, [element]);
-    else if (equals.some(earlier => deepEqual(earlier, element))) return i;
-    else equals.push(element);
+    const text = sortedText(element);
+    const alike = seen.get(text);
+    if (!alike) seen.set(text, [element]);
+    else if (alike.some(earlier => deepEqual(earlier, element))) return i;
+    else alike.push(element);
   }
   return -1;
+}
+
+/** The value as JSON text, the same for every order of object members. */
+function sortedText(value: unknown): string {
+  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "";
+  if (Array.isArray(value)) return `[${value.map(sortedText).join()}]`;
+  const object = value as SchemaObject;
+  const texts = Object.keys(object)
+    .sort()
+    .map(key => `${JSON.stringify(key)}:${sortedText(object[key])}`);
+  return `{${texts.join()}}`;
 }
 
 function compiled(pattern: string): RegExp {

@@ -48,7 +48,9 @@ export function formatQuantity(
   if (size < zeroThreshold(unit)) return { num: "0", unit: unitSymbol(unit) };
   const { below = 0, from = Number.POSITIVE_INFINITY, prefixes = [] } = prefixRules.get(unit) ?? {};
   const prefixed = size < below || size >= from;
-  const fitting = prefixed ? (prefixes.findLast(([f]) => f <= size) ?? prefixes[0]) : undefined;
+  const fitting = prefixed
+    ? (prefixes.filter(([f]) => f <= size).at(-1) ?? prefixes[0])
+    : undefined;
   const [factor, prefix] = fitting ?? [1, ""];
   return { num: threeDigits(value / factor, moving), unit: prefix + unitSymbol(unit) };
 }

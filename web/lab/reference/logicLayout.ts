@@ -160,7 +160,7 @@ function straighten(parts: readonly LogicPart[], wires: LogicDocument["wires"]):
     const part = parts.find(({ id }) => id === component);
     return part ? logicPortPosition(part.item as LogicPartType, part, port)[1] : Number.NaN;
   };
-  for (const part of parts.toSorted((a, b) => a.x - b.x)) {
+  for (const part of [...parts].sort((a, b) => a.x - b.x)) {
     const incoming = wires.filter(({ to }) => to.component === part.id);
     const joined =
       incoming.length > 0 ? incoming : wires.filter(wire => wire.from.component === part.id);

@@ -56,5 +56,5 @@ test("a growing series stays bounded and keeps its ends", () => {
   expect(points.length).toBeLessThanOrEqual(600);
   expect(points[0]).toBe(0);
   expect(points.at(-1)).toBe(4999);
-  expect(points.toSorted((a, b) => a - b)).toEqual(points);
+  expect([...points].sort((a, b) => a - b)).toEqual(points);
 });

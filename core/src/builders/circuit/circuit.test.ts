@@ -205,6 +205,8 @@ test.each<[string, unknown, string[]]>([
   ],
   ["part outside the board", design([{ ...resistor("r1"), x: 20.5 }]), ["r1"]],
   ["value 1001 is not allowed for resistor", design([resistor("r1", 1001)]), ["r1"]],
+  // the lesson sets no bounds for batteries, the engine does
+  ["value 10000000 is not allowed for voltage-source", design([battery("v1", 1e7)]), ["v1"]],
   [
     "a switch has a boolean 'closed' and no value",
     design([{ ...contact("s1", true), value: 1 }]),

@@ -1,3 +1,4 @@
+import { resistanceRange, voltageRange } from "../../engines/electrical-dc/circuit.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
@@ -77,9 +78,11 @@ function partFault(
   return stranger === undefined ? null : `unknown field '${stranger}'`;
 }
 
-function isAllowedValue(value: number | undefined, { value: offered }: CircuitPaletteItem) {
+/** What the lesson leaves open is bounded by what the engine takes. */
+function isAllowedValue(value: number | undefined, { type, value: offered }: CircuitPaletteItem) {
   if (value === undefined || !Number.isFinite(value) || !offered) return false;
-  const { options, min = -Infinity, max = Infinity } = offered;
+  const [lowest, highest] = type === "resistor" ? resistanceRange : voltageRange;
+  const { options, min = lowest, max = highest } = offered;
   if (options) return options.some(option => option.value === value);
   return value >= min && value <= max;
 }

@@ -115,3 +115,12 @@ export function logicPortDirection(
   const ports = logicPartPorts(type, part);
   return ports.in.includes(port) ? "in" : ports.out.includes(port) ? "out" : null;
 }
+
+/** What a port carries, by which editors tell which ports fit together; null when there is none. */
+export function logicPortSignal(
+  type: LogicPartType,
+  part: Pick<LogicPart, "inputs">,
+  port: string,
+): "bit" | null {
+  return logicPortDirection(type, part, port) && "bit";
+}

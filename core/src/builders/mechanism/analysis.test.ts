@@ -84,7 +84,7 @@ describe("a crank that is too long", () => {
     expect(metrics.reach).toBeCloseTo(2 * limit, 0);
     expect(metrics.slider_speed_max).toBeNaN();
     const angles = motion?.samples.map(({ angle }) => angle) ?? [];
-    expect(angles).toEqual(angles.toSorted((a, b) => a - b));
+    expect(angles).toEqual([...angles].sort((a, b) => a - b));
     // a mere remark when the motor isn't meant to turn
     expect(analyse(fourBar(lengths, 60, 0)).issues).toMatchObject([{ severity: "info" }]);
   });
@@ -115,6 +115,22 @@ test.each([0, 180])("equal opposite bars in line at %s degrees are a dead centre
   expect(analyse(fourBar([2, 1, 2, 1], angle)).issues).toMatchObject([
     { severity: "error", code: "dead_centre", data: { angle } },
   ]);
+});
+
+test("a design from a file that holds anything is answered, not thrown at", () => {
+  const { parts, joints, ...rest } = fourBar([2, 0.5, 2, 1.5], 60);
+  const selfJoined = { ...joints[1], a: joints[1]?.b };
+  const designs: [unknown, string][] = [
+    [null, "invalid_design"],
+    [{ ...rest, parts: [null], joints }, "invalid_design"],
+    [{ ...rest, parts, joints: [{}] }, "invalid_design"],
+    [{ ...rest, parts, joints: [selfJoined, null] }, "joint_self"],
+  ];
+  for (const [design, code] of designs) {
+    const { issues, metrics } = analyse(design as MechanismDesign);
+    expect(issues).toMatchObject([{ code }]);
+    expect(metrics).toMatchObject({ assembled: 0, revolute_joints: 0 });
+  }
 });
 
 test("bars that never meet", () => {

@@ -39,8 +39,27 @@ export function analyseMechanism(
       if (!motion.fullTurn) issues.push(turnIssue(design, compiled, motion));
     }
   }
-  const metrics = mechanismBuilderMetrics(design, compiled, assembly, motion);
+  const metrics = mechanismBuilderMetrics(readable(design, issues), compiled, assembly, motion);
   return { compiled, assembly, motion, metrics, issues };
+}
+
+const emptyDesign: MechanismDesign = {
+  version: 1,
+  plane: "",
+  parts: [],
+  joints: [],
+  driver: null,
+};
+
+/**
+ * The design as far as it can be measured. One from a file may hold anything, also behind the fault
+ * at which its check ended; it then counts as empty.
+ */
+function readable(design: MechanismDesign, issues: readonly BuilderIssue[]): MechanismDesign {
+  const sound =
+    issues.every(({ code }) => code !== "invalid_design") &&
+    design.joints.every(joint => joint?.a && joint.b);
+  return sound ? design : emptyDesign;
 }
 
 /** Why the motor doesn't go all the way round; a mere remark when it isn't meant to turn. */

@@ -305,7 +305,7 @@ export class ProgramMachine {
 
   private assign(slot: number, value: number): void {
     const { now } = this;
-    if (now.signals[slot] !== value) now.signals = now.signals.with(slot, value);
+    if (now.signals[slot] !== value) now.signals = replaced(now.signals, slot, value);
   }
 
   private holds(condition: ProgramCondition): boolean {
@@ -429,11 +429,17 @@ function programReadings(design: ProgramDesign, dt: number): Readings<ProgramMom
   return readings;
 }
 
+function replaced(values: readonly number[], i: number, value: number): readonly number[] {
+  const copy = values.slice();
+  copy[i] = value;
+  return copy;
+}
+
 function increased(counts: readonly number[], i: number): readonly number[] {
-  return counts.with(i, counts[i]! + 1);
+  return replaced(counts, i, counts[i]! + 1);
 }
 
 /** The list with this tick for something that had not happened before. */
 function noted(firsts: readonly number[], i: number, tick: number): readonly number[] {
-  return firsts[i] === -1 ? firsts.with(i, tick) : firsts;
+  return firsts[i] === -1 ? replaced(firsts, i, tick) : firsts;
 }

@@ -271,6 +271,28 @@ describe("assembly", () => {
   // a crank that is a little too long: the coupler and the rocker end in line before the turn is full
   const stuck = (speed: number) => fourBar([2, 1.2, 1, 1], 60, speed).mechanism;
 
+  test.each([90, 270])("a slide on a turning link that starts at %s degrees", startDeg => {
+    // the first guess, without hints, has the guide square to where it must be
+    const mechanism: ResolvedMechanism = {
+      ground: "base",
+      frame,
+      links: [
+        { id: "base", points: { o: [0, 0, 0] } },
+        { id: "crank", points: bar(0.4) },
+        { id: "block", points: { pin: [0, 0, 0] } },
+        { id: "guide", points: bar(1) },
+      ],
+      joints: [
+        pivot("drive", "base.o", "crank.a"),
+        pivot("knee", "crank.b", "block.pin"),
+        pivot("swing", "base.o", "guide.a"),
+        { ...pivot("slide", "guide.a", "block.pin"), type: "prismatic", axis: [1, 0, 0] },
+      ],
+      drivers: [...motor(startDeg, 90)],
+    };
+    expect(Math.abs(load(mechanism).ready.joints.slide!.position)).toBeCloseTo(0.4, 12);
+  });
+
   test("a crank that cannot turn fully is refused only when it has to", () => {
     expect(refusalOf(stuck(0))).toBe("none");
     const refusal = refusalOf(stuck(90));

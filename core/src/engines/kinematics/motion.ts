@@ -25,6 +25,8 @@ const regularity = 1e-9;
 const foundRegularity = 1e-5;
 const solvable = 1e-14;
 const closeMiss = 1e-5; // m
+/** What turns a first guess that is square to the true pose, from where no step leads anywhere. */
+const nudge = 0.01; // rad
 
 /** Finds where the links of a mechanism are, and how they move, as its driver turns. */
 export class LinkageMotion {
@@ -57,7 +59,13 @@ export class LinkageMotion {
   /** Puts the links together at the driver's start angle. */
   assemble(): Coordinates {
     const start = this.driverAngle(0);
-    const q = this.solve(initialGuess(this.mechanism), start);
+    const guess = initialGuess(this.mechanism);
+    let q = this.solve(guess, start);
+    if (q === "stuck" && this.miss >= closeMiss) {
+      // the angle is every link's third coordinate
+      const nudged = guess.map((at, k) => (k % 3 === 2 ? at + nudge : at));
+      q = this.solve(nudged, start);
+    }
     if (typeof q === "string") {
       // links that come this close do meet, only too slowly: the equations are failing
       throw this.miss < closeMiss ? deadCentre.atAngle(start) : cannotAssemble.atStart();

@@ -154,7 +154,7 @@ test("every ray through random glass takes the same way back", () => {
     const way = back.report.rays[0]!.points;
     bent += way.length > 4 ? 1 : 0;
     // the first ray began inside the bench, the second goes on to its border
-    for (const [i, [x, y]] of there.report.rays[0]!.points.toReversed().slice(0, -1).entries()) {
+    for (const [i, [x, y]] of there.report.rays[0]!.points.slice(1).reverse().entries()) {
       expect(way[i]![0]).toBeCloseTo(x, 4);
       expect(way[i]![1]).toBeCloseTo(y, 4);
     }

@@ -59,7 +59,7 @@ function sweep(
   reach: number,
   visit: (s: CopperShape, t: CopperShape) => number,
 ): void {
-  const fromLeft = shapes.toSorted((s, t) => s.minX - t.minX || s.index - t.index);
+  const fromLeft = [...shapes].sort((s, t) => s.minX - t.minX || s.index - t.index);
   for (let i = 0; i < fromLeft.length; i++) {
     const s = fromLeft[i]!;
     for (let j = i + 1; j < fromLeft.length; j++) {

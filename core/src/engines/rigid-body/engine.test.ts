@@ -39,6 +39,35 @@ test("a cube on the ground reports its contact once; one just above it falls thr
   expect(bodies?.[1]?.position[1]).toBeCloseTo(0.151 - (9.81 / 2) * 1.01, 9);
 });
 
+test("a cube thrown up from the ground leaves it, also after a restored snapshot", () => {
+  const scene = slope(0.5, 0);
+  Object.assign(scene.bodies[1] as ResolvedBody, { linearVelocity: [1, 5, 0] });
+  const client = load(scene);
+  const start = client.call<EngineSnapshot>("snapshot", {}, "snapshotData");
+  const thrown = step(client, 50);
+  expect(thrown).not.toHaveProperty("events");
+  expect(thrown.bodies?.[1]?.linearVelocity).toEqual([1, expect.closeTo(5 - 9.81 / 2, 9), 0]);
+  client.call("restore", start, "ok");
+  expect(step(client, 50)).toEqual(thrown);
+});
+
+test("a cube pushed up a slope that would hold it stays where it stops", () => {
+  // with less kinetic friction the slope would let it slide, once it moves
+  const scene = slope(0.6, 25);
+  for (const material of scene.physicsMaterials) material.kineticFriction = 0.2;
+  const [cos, sin] = [Math.cos((25 * Math.PI) / 180), Math.sin((25 * Math.PI) / 180)];
+  for (let speed = 1; speed < 1.2; speed += 0.01) {
+    const cube = structuredClone(scene);
+    Object.assign(cube.bodies[1] as ResolvedBody, {
+      linearVelocity: [-speed * cos, speed * sin, 0],
+    });
+    expect(step(load(cube), 100).bodies?.[1]).toMatchObject({
+      sleeping: true,
+      linearVelocity: [0, 0, 0],
+    });
+  }
+});
+
 test("a restored snapshot goes on as the run did, on the face that was left since", () => {
   const scene = slope(0, 60);
   const client = load(scene);

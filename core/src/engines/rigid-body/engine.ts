@@ -45,10 +45,13 @@ interface ContactEvent {
 }
 
 const restThreshold = 1e-12; // m/s
+/** Above what rounding makes of a speed along a turned face. */
+const leavingThreshold = 1e-9; // m/s
 
 /**
  * Boxes that stand on, slide down or fall off static boxes. Bodies don't turn and don't meet each
- * other; a body touches only the face that it stands on at the start, and never returns to it.
+ * other; a body touches only the face that it stands on at the start, and never returns to it. One
+ * that is thrown up from a face has left it already.
  */
 export class RigidBodyEngine extends Engine {
   override readonly descriptor = describeEngine({
@@ -98,7 +101,9 @@ export class RigidBodyEngine extends Engine {
       const [box] = boxes;
       if (strength > 0 && box) {
         const up = scaleVector(gravity, -1 / strength);
-        body.firstSupport = findSupport(box, grounds, up, frictionCombine);
+        const face = findSupport(box, grounds, up, frictionCombine);
+        const leaves = face !== null && dotVectors(velocity, face.normal) > leavingThreshold;
+        body.firstSupport = leaves ? null : face;
         body.support = body.firstSupport;
       }
       if (body.support) {
@@ -194,17 +199,20 @@ function advanceBody(body: MovingBody, gravity: Vector3, dt: number): void {
   const sliding = alongFace(body.velocity, normal);
 
   // static friction holds a body that stands still
-  if (vectorLength(sliding) < restThreshold && vectorLength(pull) <= staticFriction * load) {
+  const held = vectorLength(pull) <= staticFriction * load;
+  if (held && vectorLength(sliding) < restThreshold) {
     body.velocity = [0, 0, 0];
     body.resting = true;
     return;
   }
 
-  // kinetic friction takes away speed, at most all of it
+  // kinetic friction takes away speed, at most all of it; a body that would turn back within the
+  // tick stands still on the way, where static friction may hold it
   const pulled = addVectors(sliding, scaleVector(pull, dt));
   const speed = vectorLength(pulled);
   const loss = kineticFriction * load * dt;
-  body.velocity = speed > loss ? scaleVector(pulled, 1 - loss / speed) : [0, 0, 0];
+  const stops = speed <= loss || (held && dotVectors(pulled, sliding) < 0);
+  body.velocity = stops ? [0, 0, 0] : scaleVector(pulled, 1 - loss / speed);
   body.position = addVectors(body.position, scaleVector(body.velocity, dt));
   body.resting = false;
   if (!isOver(support, body.position)) body.support = null;

@@ -83,9 +83,11 @@ export function analyzeTruss(design: StructureDesign): {
 
   const values: DesignValueMap = { node_count: nodes.length, member_count: bars.length };
   const set = (key: string, value: number) => {
-    if (!Number.isFinite(value)) throw notFinite();
-    values[key] = roundReading(value);
-    return values[key];
+    // rounding can take the largest numbers beyond the finite ones
+    const reading = roundReading(value);
+    if (!Number.isFinite(reading)) throw notFinite();
+    values[key] = reading;
+    return reading;
   };
   const report: StructureReport = {
     kind: "structure",

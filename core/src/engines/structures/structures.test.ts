@@ -257,8 +257,10 @@ describe("truss analysis", () => {
       });
       expect(result).toMatch(/^accepted|^unstable_structure: .*'low' can move up and down/);
     }
-    const endless = { ...triangle, loads: [{ node: "top", fx: 0, fy: -1e308 }] };
-    expect(refusal(() => analyzeTruss(endless))).toMatch(/^numerical_failure: /);
+    for (const fy of [-1e300, -1e308]) {
+      const endless = { ...triangle, loads: [{ node: "top", fx: 0, fy }] };
+      expect(refusal(() => analyzeTruss(endless))).toMatch(/^numerical_failure: /);
+    }
   });
 });
 

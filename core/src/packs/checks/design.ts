@@ -32,7 +32,11 @@ export function checkDesignDocument(review: PackReview): void {
   for (const { pointer, binding } of bound) {
     const path = pointer.slice("design#".length);
     // an element of a list has the unit of the list
-    const field = path.split("/").findLast(key => !/^\d+$/.test(key)) ?? "";
+    const field =
+      path
+        .split("/")
+        .filter(key => !/^\d+$/.test(key))
+        .at(-1) ?? "";
     const needed = rules.fieldUnit(field, design, path);
     if (needed !== null) review.unit(binding, needed, pointer, `'${field}' of a ${kind}`);
   }

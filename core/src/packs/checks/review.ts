@@ -22,9 +22,14 @@ export class PackReview {
 
   /** Reports a feature that came with a later format version than the pack's. */
   needsFormat(version: string, feature: string, where: string, orNewer = ""): void {
+    this.requireFormat(version, `${feature} needs`, where, orNewer);
+  }
+
+  /** The same with the start of the sentence, verb included, for features in the plural. */
+  requireFormat(version: string, featureNeeds: string, where: string, orNewer = ""): void {
     if (formatVersionAtLeast(this.pack.manifest.formatVersion, version)) return;
     const code = `EXTENSION_REQUIRES_${version.replace(".", "_")}`;
-    this.report(code, `${feature} needs formatVersion ${version}${orNewer}`, where);
+    this.report(code, `${featureNeeds} formatVersion ${version}${orNewer}`, where);
   }
 
   /** Reports every item whose id an earlier one has. */

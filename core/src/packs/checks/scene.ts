@@ -151,7 +151,7 @@ export function checkVisuals(review: PackReview): void {
     scale?.forEach((factor, k) => {
       if (!isParamRef(factor)) return;
       const place = `${where}/scale/${k}`;
-      review.needsFormat("0.4", "parameter-bound visual sizes", place);
+      review.requireFormat("0.4", "parameter-bound visual sizes need", place);
       const unit = review.parameters.get(factor.$param)?.unit;
       if (unit !== undefined && unit !== "m" && unit !== "1") {
         review.report(
@@ -165,7 +165,7 @@ export function checkVisuals(review: PackReview): void {
     local?.position?.forEach((part, k) => {
       if (!isParamRef(part)) return;
       const place = `${where}/local/position/${k}`;
-      review.needsFormat("0.4", "parameter-bound visual offsets", place);
+      review.requireFormat("0.4", "parameter-bound visual offsets need", place);
       review.unit(part, "m", place);
     });
     if (material !== undefined && !materials.has(material)) {
