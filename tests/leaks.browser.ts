@@ -28,10 +28,11 @@ test("twenty lessons leave no more on the graphics card than one", async ({ page
     return { geometries: stats?.geometries, textures: stats?.textures };
   };
 
+  const opened = () => hook(page, lab => lab.snapshot().importsOk);
   await openLesson(page, "inclined-plane");
+  await expect.poll(opened).toBe(1);
   const before = await held();
   expect(before.geometries).toBeGreaterThan(3);
-  const opened = () => hook(page, lab => lab.snapshot().importsOk);
   for (const file of [...files, ...files.slice(0, 3), files[0]!]) {
     const next = (await opened()) + 1;
     await page.locator("#samples").selectOption(file, { force: true });

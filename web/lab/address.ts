@@ -1,7 +1,10 @@
 import { labText } from "../i18n/labTexts.ts";
 import { byId, setAttribute } from "../page/dom.ts";
-import type { HistoryManner, LabApp } from "./app.ts";
+import type { LabApp } from "./app.ts";
 import { labBasePath, lessonNamePattern, packFilePattern } from "./catalog.ts";
+
+/** How the browser's history takes a new address: as a step, in place of the last one, or not at all. */
+export type HistoryManner = "push" | "replace" | "none";
 
 /** What an address of the page names: a lesson of the library, or one of its directions. */
 export interface LabAddress {
@@ -95,7 +98,7 @@ export async function route(
   if (entry) {
     if (app.entryNow() !== entry) {
       await app.openSample(entry.file, { history: manner, resume: true });
-    } else if (document.body.classList.contains("library-open")) app.hideLibrary();
+    } else if (app.libraryOpen) hideLibrary(app);
     return;
   }
   const name = to.lesson ?? to.pack;
@@ -103,8 +106,8 @@ export async function route(
     app.tell(labText(app.lang, "lib_notFound", { name }), "warn");
   }
   app.libUi.setDirection(to.direction);
-  if (app.pack) app.showLibrary(false);
-  if (manner !== "none" && name !== undefined) app.address("replace");
+  if (app.pack) showLibrary(app, false);
+  if (manner !== "none" && name !== undefined) app.writeAddress("replace");
 }
 
 /** Writes what the page shows into its address. */
@@ -126,19 +129,20 @@ export function showLibrary(app: LabApp, focusSearch: boolean): void {
   app.libUi.setClosable(app.pack !== undefined);
   app.libUi.render();
   byId("empty").hidden = false;
-  app.libraryShown(true);
+  libraryShown(app, true);
   if (focusSearch) app.libUi.focusSearch();
 }
 
 export function hideLibrary(app: LabApp): void {
   if (!app.pack) return;
   byId("empty").hidden = true;
-  app.libraryShown(false);
-  app.address("replace");
+  libraryShown(app, false);
+  app.writeAddress("replace");
   byId("btnLibrary").focus();
 }
 
 export function libraryShown(app: LabApp, on: boolean): void {
+  app.libraryOpen = on;
   document.body.classList.toggle("library-open", on);
   setAttribute(byId("btnLibrary"), "aria-current", on ? "page" : undefined);
   if (!on) return;

@@ -3,9 +3,11 @@ import { samplePack } from "../../core/src/testing/samplePack.ts";
 import { validateProject } from "../platform/index.ts";
 import type { EditorContext, LessonEditor } from "../tools/editing/lessonEditor.ts";
 import type { LabApp } from "./app.ts";
+import { setMode } from "./modes.ts";
 import type { ImportOptions } from "./opening.ts";
+import { onStart, setParam } from "./running.ts";
 import { pagelessLab } from "./testing.ts";
-import { keepWork } from "./visit.ts";
+import { keepWork } from "./visitWork.ts";
 
 // an editor for the lessons that have goals; its design is the number of edits
 const editors: TestEditor[] = [];
@@ -84,7 +86,7 @@ test("each lesson's last edit is saved with that lesson, and looking at one save
   editors[0]!.host.edited();
   await vi.advanceTimersByTimeAsync(5000);
   expect(store.saves).toHaveLength(1);
-  expect(app.saves.state).toBe("dirty");
+  expect(app.work.saves.state).toBe("dirty");
 });
 
 test("saved work comes back as it was, and the learner hears of a design that doesn't", async () => {
@@ -92,20 +94,20 @@ test("saved work comes back as it was, and the learner hears of a design that do
   await open(app, buildLesson("first"));
   editors[0]!.edit();
   editors[0]!.edit();
-  await app.setMode("guided");
-  app.setParam("mass", 3);
-  await app.saveProject();
+  await setMode(app, "guided");
+  setParam(app, "mass", 3);
+  await app.work.saveProject();
   await open(app, buildLesson("second"));
 
   const load = async () => {
-    const loaded = app.loadProject();
+    const loaded = app.work.loadProject();
     await vi.advanceTimersByTimeAsync(1);
     await loaded;
   };
   await load();
   expect(app.pack?.manifest.id).toBe("org.vornalis.test.first");
   expect([app.mode, app.params.mass, editors.at(-1)?.design]).toEqual(["guided", 3, 2]);
-  expect([app.saves.state, said.at(-1)]).toEqual(["saved", "Project restored."]);
+  expect([app.work.saves.state, said.at(-1)]).toEqual(["saved", "Project restored."]);
 
   store.saves.at(-1)!.builder!.design = "a drawing of something else";
   await load();
@@ -117,13 +119,13 @@ test("saved work comes back as it was, and the learner hears of a design that do
 test("what is saved can be opened again, and what couldn't be isn't saved", async () => {
   const { app, store, said } = pagelessLab();
   await open(app, buildLesson("first"));
-  app.translations = Array.from({ length: 25 }, (_, i) => ({ locale: `t${i}` }) as never);
-  await app.saveProject();
+  app.lesson!.translations = Array.from({ length: 25 }, (_, i) => ({ locale: `t${i}` }) as never);
+  await app.work.saveProject();
   const { translations = [] } = validateProject(store.saves[0]);
   expect([translations.length, translations.at(-1)]).toEqual([20, '{"locale":"t24"}']);
 
   editors[0]!.design = "x".repeat(200_000) as never;
-  await app.saveProject();
+  await app.work.saveProject();
   expect([store.saves.length, said.at(-1)]).toEqual([
     1,
     "Could not save: builder.design too large",
@@ -145,9 +147,28 @@ test("a design goes on after a reload, whether the device has it or not", async 
   const { app, store } = pagelessLab();
   await open(app, lesson, { resume: true });
   expect(editors.at(-1)?.design).toBe(1);
-  expect([app.saves.state, store.saves]).toEqual(["dirty", []]);
+  expect([app.work.saves.state, store.saves]).toEqual(["dirty", []]);
   await open(app, lesson);
   expect(editors.at(-1)?.design).toBe(0);
+});
+
+test("a lesson picked from the library again goes on with the learner's design", async () => {
+  const { app, store } = pagelessLab();
+  const lessons = new Map(["first", "second"].map(name => [`./packs/${name}`, buildLesson(name)]));
+  vi.stubGlobal("fetch", async (path: string) => new Response(lessons.get(path) as BodyInit));
+  const pick = async (name: string, mode?: "guided") => {
+    const opened = app.openSample(name, { ...(mode && { mode }) });
+    await vi.advanceTimersByTimeAsync(10);
+    await opened;
+  };
+  await pick("first");
+  editors[0]!.edit();
+  await vi.advanceTimersByTimeAsync(5000);
+  await pick("first", "guided");
+  expect([app.mode, editors.at(-1)?.design, app.work.saves.state]).toEqual(["guided", 1, "saved"]);
+  expect(store.saves).toHaveLength(1);
+  await pick("second");
+  expect([app.mode, editors.at(-1)?.design]).toEqual(["build", 0]);
 });
 
 test("a refused lesson leaves the open one alone; one whose editor fails opens as an experiment", async () => {
@@ -157,13 +178,17 @@ test("a refused lesson leaves the open one alone; one whose editor fails opens a
   const refused = app.importBytes(new Uint8Array([0x50, 0x4b, 0]));
   await vi.advanceTimersByTimeAsync(1);
   expect(await refused).toBe(false);
-  expect([app.pack, app.session, app.busy]).toEqual([pack, session, false]);
+  expect([app.pack, app.session, app.imports.busy]).toEqual([pack, session, false]);
 
   vi.spyOn(console, "error").mockImplementation(() => {});
   mountFails = true;
   await open(app, buildLesson("second"));
-  expect([app.mode, app.editor, app.lastError?.message]).toEqual(["guided", undefined, "no room"]);
-  app.onStart();
+  expect([app.mode, app.editor, app.imports.lastError?.message]).toEqual([
+    "guided",
+    undefined,
+    "no room",
+  ]);
+  onStart(app);
   expect(app.runState()).toBe("running");
 });
 
@@ -182,5 +207,5 @@ test("of lessons asked for in a row the last one opens, whichever arrives first"
   await arrive("slow");
   await Promise.all(opened);
   expect(app.pack?.manifest.id).toBe("org.vornalis.test.quick");
-  expect(app.importsOk).toBe(1);
+  expect(app.imports.opened).toBe(1);
 });

@@ -1,5 +1,6 @@
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";
+import { onReset, onStart } from "./running.ts";
 
 const benchPack = "inclined-plane-0.1.0.vornpack";
 const watchMs = 250;
@@ -33,7 +34,7 @@ export async function runBench(app: LabApp, query: URLSearchParams): Promise<voi
   if (mode === "run") {
     const seconds = numberOption(query, "benchSeconds", 600);
     const runs = await repeatRuns(app, bytes, seconds);
-    const perf = app.perf.summary();
+    const perf = app.frames.stats.summary();
     const stats = app.view?.stats() ?? null;
     finish({ mode, seconds, runs, ...environment, perf, stats });
   } else if (mode === "reload") {
@@ -50,9 +51,9 @@ export async function runBench(app: LabApp, query: URLSearchParams): Promise<voi
 
 function benchEnvironment(app: LabApp): BenchEnvironment {
   return {
-    gfx: app.gfxSetting,
-    low: app.low,
-    reason: app.gfxReason,
+    gfx: app.graphics.setting,
+    low: app.graphics.low,
+    reason: app.graphics.decision.reason,
     gpu: app.view?.rendererName() ?? null,
     ua: navigator.userAgent,
     dpr: devicePixelRatio,
@@ -73,20 +74,20 @@ function numberOption(query: URLSearchParams, name: string, usual: number): numb
 async function repeatRuns(app: LabApp, bytes: Uint8Array, seconds: number): Promise<number> {
   const begun = performance.now();
   await app.importBytes(bytes, "sample");
-  app.perf.reset();
+  app.frames.stats.reset();
   let runs = 0;
   let sampled = performance.now();
   return new Promise(resolve => {
     const timer = setInterval(() => {
       if (app.session?.state === "stopped") {
         runs++;
-        app.onReset();
+        onReset(app);
       }
-      if (app.session?.state === "idle") app.onStart();
+      if (app.session?.state === "idle") onStart(app);
       const now = performance.now();
       if (now - sampled >= sampleMs) {
         sampled = now;
-        log("SAMPLE", { t: Math.round((now - begun) / 1000), runs, ...app.perf.summary() });
+        log("SAMPLE", { t: Math.round((now - begun) / 1000), runs, ...app.frames.stats.summary() });
       }
       if (now - begun < seconds * 1000) return;
       clearInterval(timer);
@@ -100,7 +101,7 @@ async function reload(app: LabApp, bytes: Uint8Array): Promise<object> {
   await app.importBytes(bytes, "sample");
   await new Promise(resolve => setTimeout(resolve, settleMs));
   const stats = app.view?.stats();
-  const heap = app.perf.heapMB();
+  const heap = app.frames.stats.heapMB();
   return {
     ms: Math.round(performance.now() - begun),
     geometries: stats?.geometries ?? null,

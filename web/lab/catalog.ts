@@ -22,7 +22,7 @@ export async function loadCatalog(app: LabApp): Promise<void> {
     // no connection to the page's own files, or not a catalogue
   }
   app.catalog = Array.isArray(entries) ? entries : [];
-  app.fillSamples();
+  fillSamples(app);
 }
 
 /** The open lesson's entry; none for a lesson, or a version of one, that came from a file. */

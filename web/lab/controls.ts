@@ -6,10 +6,16 @@ import type { ViewMode } from "../tools/stage/cameras.ts";
 import { decorateToolButtons, withIcon } from "../tools/widgets/buttons.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
-import type { GraphicsSetting, LabApp } from "./app.ts";
-import { wireOffline } from "./offline.ts";
-import { watchOtherPages } from "./project.ts";
-import { keepWork, onLeaving } from "./visit.ts";
+import { hideLibrary, showLibrary } from "./address.ts";
+import type { LabApp } from "./app.ts";
+import type { GraphicsSetting } from "./graphics.ts";
+import { fitHeader } from "./layout.ts";
+import { setMode, showEditor } from "./modes.ts";
+import { importFile } from "./opening.ts";
+import { languageChoice } from "./pageTexts.ts";
+import { exportResults } from "./resultsTable.ts";
+import { applyExample, onPause, onReset, onStart, onStep } from "./running.ts";
+import { keepWork, onLeaving } from "./visitWork.ts";
 
 const buttonIcons: Readonly<Record<string, IconName>> = {
   btnLibrary: "explore",
@@ -32,12 +38,12 @@ export function wire(app: LabApp): void {
   wireHeader(app);
   wireStage(app);
   wireFiles(app);
-  wireOffline(app);
-  watchOtherPages(app);
+  app.offline.wire();
+  app.work.watchOtherPages();
   window.addEventListener("beforeunload", event => onLeaving(app, event));
   keepLessonBarInPlace();
   document.addEventListener("keydown", event => editorKeys(app, event));
-  new ResizeObserver(() => app.fitHeader()).observe(requireElement(".appbar"));
+  new ResizeObserver(() => fitHeader()).observe(requireElement(".appbar"));
 }
 
 function requireElement(selector: string): Element {
@@ -79,20 +85,21 @@ function dressHeader(app: LabApp): void {
 }
 
 function wireHeader(app: LabApp): void {
+  const chooseLanguage = languageChoice(app);
   onClick("btnLibrary", () => {
-    if (!byId("empty").hidden && app.pack) app.hideLibrary();
-    else app.showLibrary(true);
+    if (app.libraryOpen && app.pack) hideLibrary(app);
+    else showLibrary(app, true);
   });
   onClick("btnClass", () => app.classroom.set(!app.classroom.on));
-  onClick("btnSave", () => app.saveProject());
-  onClick("btnLoad", () => app.loadProject());
-  onClick("btnFiles", () => app.openFiles());
+  onClick("btnSave", () => app.work.saveProject());
+  onClick("btnLoad", () => app.work.loadProject());
+  onClick("btnFiles", () => openFiles(app));
   onClick("btnLang", () =>
     openLanguageDialog({
       namespace: "lab",
       lang: () => app.lang,
       choice: readLanguageChoice,
-      choose: choice => app.chooseLanguage(choice),
+      choose: chooseLanguage,
       opener: byId("btnLang"),
       helpLink: true,
     }),
@@ -104,46 +111,46 @@ function wireHeader(app: LabApp): void {
     const file = input.files?.[0];
     // the files dialog would cover what opens
     byId<HTMLDialogElement>("filesDialog").close();
-    if (file) app.importFile(file, () => (input.value = ""));
+    if (file) importFile(app, file, () => (input.value = ""));
   });
 }
 
 function wireStage(app: LabApp): void {
-  onClick("bStart", () => app.onStart());
-  onClick("bPause", () => app.onPause());
-  onClick("bReset", () => app.onReset());
-  onClick("bStep", () => app.onStep());
+  onClick("bStart", () => onStart(app));
+  onClick("bPause", () => onPause(app));
+  onClick("bReset", () => onReset(app));
+  onClick("bStep", () => onStep(app));
   const speed = byId<HTMLSelectElement>("speed");
   speed.addEventListener("change", () => {
     app.speed = Number(speed.value);
     app.speedFromLesson = false;
     if (app.driver) app.driver.speed = app.speed;
   });
-  onClick("vPersp", () => app.setViewMode("persp"));
-  onClick("vOrtho", () => app.setViewMode("ortho"));
-  onClick("v2d", () => app.setViewMode("2d"));
+  onClick("vPersp", () => setViewMode(app, "persp"));
+  onClick("vOrtho", () => setViewMode(app, "ortho"));
+  onClick("v2d", () => setViewMode(app, "2d"));
   onClick("camReset", () => app.view?.resetCamera());
-  onClick("vEdit", () => app.showEditor(true));
-  onClick("modeBuild", () => app.setMode("build"));
-  onClick("modeGuided", () => app.setMode("guided"));
+  onClick("vEdit", () => showEditor(app, true));
+  onClick("modeBuild", () => setMode(app, "build"));
+  onClick("modeGuided", () => setMode(app, "guided"));
   onClick("lessonDir", () => {
     const entry = app.entryNow();
     if (!entry) return;
     app.libUi.setDirection(entry.group);
-    app.showLibrary(true);
+    showLibrary(app, true);
   });
   onPick("bExamples", id => app.editor?.loadExample(id));
-  onPick("examples", id => app.applyExample(id));
+  onPick("examples", id => applyExample(app, id));
 }
 
 function wireFiles(app: LabApp): void {
   const dialog = byId<HTMLDialogElement>("filesDialog");
   onClick("filesClose", () => dialog.close());
-  onClick("prjExport", () => app.exportProject());
-  onClick("prjResults", () => app.exportResults());
+  onClick("prjExport", () => app.work.exportProject());
+  onClick("prjResults", () => exportResults(app));
   onClick("prjOpen", () => byId("file").click());
   const graphics = byId<HTMLSelectElement>("gfx");
-  graphics.addEventListener("change", () => app.setGraphics(graphics.value as GraphicsSetting));
+  graphics.addEventListener("change", () => app.graphics.choose(graphics.value as GraphicsSetting));
   const diagnostics = byId<HTMLInputElement>("diagOn");
   diagnostics.addEventListener("change", () => {
     byId("diag").hidden = !diagnostics.checked;
@@ -155,7 +162,7 @@ function wireFiles(app: LabApp): void {
       event.preventDefault();
       page.classList.toggle("drop", type === "dragenter" || type === "dragover");
       const file = type === "drop" ? event.dataTransfer?.files[0] : undefined;
-      if (file) app.importFile(file, () => {});
+      if (file) importFile(app, file, () => {});
     });
   }
 }
@@ -179,7 +186,8 @@ function editorKeys(app: LabApp, event: KeyboardEvent): void {
   if (editor.editor && !app.editorShown) return;
   const target = event.target instanceof Element ? event.target : undefined;
   if (target?.closest("input, select, textarea, dialog, #empty")) return;
-  editor.keydown(event);
+  // the classroom's keys listen on the same document
+  if (editor.keydown(event)) event.stopImmediatePropagation();
 }
 
 /** Opens the files dialog, at one of its cards if asked. */
@@ -192,12 +200,12 @@ export function openFiles(app: LabApp, section?: string): void {
     card.scrollIntoView({ block: "nearest" });
     card.querySelector("summary")?.focus();
   }
-  app.renderOffline();
+  void app.offline.render();
 }
 
 /** Shows the 3D view through another camera, and takes a drawing off it. */
 export function setViewMode(app: LabApp, mode: ViewMode): void {
-  app.showEditor(false);
+  showEditor(app, false);
   app.viewMode = mode;
   app.view?.setMode(mode);
   app.refreshUi();
@@ -207,7 +215,7 @@ export function setViewMode(app: LabApp, mode: ViewMode): void {
 export function onVisibility(app: LabApp): void {
   if (!document.hidden) return;
   keepWork(app);
-  void app.flushSave();
+  void app.work.flushSave();
   if (app.runState() !== "running") return;
   app.driver?.pause();
   app.refreshUi();

@@ -17,8 +17,8 @@ function item({ lang }: LabApp, key: string, value: string | number): string {
 
 function frameLine(app: LabApp): string[] {
   return [
-    item(app, "fps", formatFixed(app.fps, 0)),
-    item(app, "frameMs", `${formatFixed(app.frameMs, 1)} ms`),
+    item(app, "fps", formatFixed(app.frames.fps, 0)),
+    item(app, "frameMs", `${formatFixed(app.frames.ms, 1)} ms`),
   ];
 }
 
@@ -52,7 +52,7 @@ function memoryLine(app: LabApp): string[] {
 
 function paceLine(app: LabApp): string[] {
   const { frameMsP50, frameMsP95, frameMsMax, over33, droppedEstimate, jsHeapMB } =
-    app.perf.summary();
+    app.frames.stats.summary();
   const [middle, most, max] = [
     formatFixed(frameMsP50, 1),
     formatFixed(frameMsP95, 1),

@@ -1,5 +1,6 @@
 import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
+import { setEdit, setParam } from "./running.ts";
 
 /** A press on the 3D view, from the pointer's landing until it leaves. */
 export interface Drag {
@@ -11,6 +12,13 @@ export interface Drag {
   y: number;
   began: number;
   moved: boolean;
+}
+
+/** What the learner holds in the 3D view. */
+export class Grip {
+  drag: Drag | undefined;
+  /** The presses that the editor in the 3D view has, by pointer. */
+  readonly editorPointers = new Map<number, PointerEvent>();
 }
 
 const tapPixels = 6;
@@ -40,12 +48,12 @@ function onDown(app: LabApp, event: PointerEvent): void {
   }
   if (!event.isPrimary) {
     // a second finger moves the camera, so the first wasn't a tap
-    if (app.drag) app.drag.moved = true;
+    if (app.grip.drag) app.grip.drag.moved = true;
     return;
   }
   const { clientX: x, clientY: y, pointerId: pointer } = event;
   const { bodyId, handle } = view.pick(x, y);
-  const grabbed = bodyId !== null && bodyId === app.selected && bodyId === app.movable?.id;
+  const grabbed = bodyId !== null && bodyId === app.selected && bodyId === app.lesson?.movable?.id;
   const kind = app.building
     ? "camera"
     : handle && view.handle
@@ -53,7 +61,7 @@ function onDown(app: LabApp, event: PointerEvent): void {
       : grabbed
         ? "move"
         : "camera";
-  app.drag = { kind, pointer, x, y, began: performance.now(), moved: false };
+  app.grip.drag = { kind, pointer, x, y, began: performance.now(), moved: false };
   if (kind !== "camera") holdPointer(app, event);
 }
 
@@ -70,7 +78,7 @@ function onMove(app: LabApp, event: PointerEvent): void {
     pointer.move(event);
     return;
   }
-  const { drag } = app;
+  const { drag } = app.grip;
   if (drag?.pointer !== event.pointerId) return;
   const { clientX: x, clientY: y } = event;
   if (Math.hypot(x - drag.x, y - drag.y) > tapPixels) drag.moved = true;
@@ -92,40 +100,41 @@ function turnHandle(app: LabApp, x: number, y: number): void {
   const { step } = parameter;
   const stepped = step ? Math.round(angle / step) * step : angle;
   const value = Math.round(stepped * 1e6) / 1e6;
-  if (value !== app.params[parameter.id]) app.setParam(parameter.id, value, true);
+  if (value !== app.params[parameter.id]) setParam(app, parameter.id, value, true);
 }
 
 /** Moves the body's start to the place on its parent's x axis that is nearest to the pointer. */
 function moveStart(app: LabApp, x: number, y: number): void {
-  const { view, movable } = app;
+  const { view } = app;
+  const movable = app.lesson?.movable;
   const parent = app.session?.bodies().find(body => body.id === movable?.parent);
   const origin = movable && view?.worldPosition(movable.parent);
   const point = origin && view?.planePoint(x, y, origin[2]);
   if (!parent || !movable || !point) return;
   const turn = 2 * Math.atan2(parent.rotation[2], parent.rotation[3]);
   const along = (point[0] - origin[0]) * Math.cos(turn) + (point[1] - origin[1]) * Math.sin(turn);
-  app.setEdit(movable.id, along);
+  setEdit(app, movable.id, along);
 }
 
 function onUp(app: LabApp, event: PointerEvent): void {
   if (endEditorPointer(app, event, "up")) return;
-  const { drag } = app;
+  const { drag } = app.grip;
   if (drag?.pointer !== event.pointerId) return;
   endDrag(app);
   if (drag.moved || performance.now() - drag.began >= tapMs) return;
   const hit = app.view?.pick(event.clientX, event.clientY).bodyId;
-  app.selectBody(hit === "world" ? undefined : (hit ?? undefined));
+  selectBody(app, hit === "world" ? undefined : (hit ?? undefined));
 }
 
 function onCancel(app: LabApp, event: PointerEvent): void {
   if (endEditorPointer(app, event, "cancel")) return;
-  if (app.drag?.pointer === event.pointerId) endDrag(app);
+  if (app.grip.drag?.pointer === event.pointerId) endDrag(app);
 }
 
 /** Gives the camera back whatever the drag held. */
-export function endDrag(app: LabApp): void {
-  if (!app.drag) return;
-  app.drag = undefined;
+function endDrag(app: LabApp): void {
+  if (!app.grip.drag) return;
+  app.grip.drag = undefined;
   app.view?.setControlsEnabled(true);
 }
 
@@ -134,14 +143,15 @@ export function endDrag(app: LabApp): void {
  * still; a second finger may then still move the picture.
  */
 function onEditorDown(app: LabApp, event: PointerEvent): void {
-  const { view, editorPointers } = app;
+  const { view } = app;
+  const { editorPointers } = app.grip;
   const taken = editorPointer(app)?.down(event) ?? false;
   if (event.pointerType === "touch") {
     if (!taken && editorPointers.size === 0) return;
     view?.holdCamera(true, !taken);
-    editorPointers.add(event.pointerId);
+    editorPointers.set(event.pointerId, event);
   } else if (taken) {
-    editorPointers.add(event.pointerId);
+    editorPointers.set(event.pointerId, event);
     holdPointer(app, event);
   }
 }
@@ -151,13 +161,25 @@ function endEditorPointer(app: LabApp, event: PointerEvent, end: "up" | "cancel"
   const pointer = editorPointer(app);
   if (!pointer) return false;
   pointer[end](event);
-  app.editorPointers.delete(event.pointerId);
-  if (app.editorPointers.size === 0) {
-    app.view?.setControlsEnabled(true);
-    app.view?.holdCamera(false);
-  }
+  app.grip.editorPointers.delete(event.pointerId);
+  if (app.grip.editorPointers.size === 0) freeCamera(app);
   app.refreshUi();
   return true;
+}
+
+/** Ends every press on the 3D view, as if the device had taken it away. */
+export function releasePointers(app: LabApp): void {
+  const { editorPointers } = app.grip;
+  endDrag(app);
+  if (editorPointers.size === 0) return;
+  for (const event of editorPointers.values()) app.editor?.pointer?.cancel(event);
+  editorPointers.clear();
+  freeCamera(app);
+}
+
+function freeCamera({ view }: LabApp): void {
+  view?.setControlsEnabled(true);
+  view?.holdCamera(false);
 }
 
 export function selectBody(app: LabApp, id: string | undefined): void {

@@ -1,7 +1,10 @@
 import { labText } from "../i18n/labTexts.ts";
 import { byId, setText } from "../page/dom.ts";
 import { isSoftwareRenderer } from "../tools/stage/graphicsChip.ts";
-import type { GraphicsSetting, LabApp } from "./app.ts";
+import type { View3D } from "../tools/stage/view3d.ts";
+import { SlowFrameGovernor } from "./frameStats.ts";
+
+export type GraphicsSetting = "auto" | "low" | "normal";
 
 /** What is known of the device before anything was drawn on it. */
 export interface DeviceFacts {
@@ -65,44 +68,75 @@ export function storeGraphicsSetting(setting: GraphicsSetting): void {
   }
 }
 
-/** Decides for the page's setting and remembers why. */
-export function decideGraphics(app: LabApp, gpu?: string): GraphicsDecision {
-  const memory = (navigator as { deviceMemory?: number }).deviceMemory;
-  const decision = decideLowGraphics(app.gfxSetting, {
-    ...(memory === undefined ? {} : { deviceMemory: memory }),
-    ...(gpu === undefined ? {} : { gpu }),
-    cores: navigator.hardwareConcurrency,
-    isAndroid: /android/i.test(navigator.userAgent),
-    screenPixels: screen.width * screen.height * (devicePixelRatio || 1) ** 2,
-  });
-  app.gfxReason = decision.reason;
-  app.gfxWhy = decision;
-  return decision;
+export interface GraphicsHost {
+  lang(): string;
+  view(): View3D | undefined;
+  /** Draws again what looks different at another level. */
+  redraw(): void;
 }
 
-/** The learner's choice in the settings. */
-export function setGraphics(app: LabApp, setting: GraphicsSetting): void {
-  app.gfxSetting = setting;
-  storeGraphicsSetting(setting);
-  app.applyGraphics(app.decideGraphics(app.view?.rendererName()).low);
-  app.governor.reset();
-}
+/** How much the page spends on its pictures, by the learner's choice or by what the device can do. */
+export class Graphics {
+  low = false;
+  setting: GraphicsSetting = "auto";
+  /** Why the level is as it is. */
+  decision: Omit<GraphicsDecision, "low"> = { reason: "", why: "capable" };
+  private readonly governor = new SlowFrameGovernor();
 
-/** Switches everything that draws. */
-export function applyGraphics(app: LabApp, low: boolean): void {
-  app.low = low;
-  app.view?.setLow(low);
-  document.body.classList.toggle("lowgfx", low);
-  if (app.building) app.editor?.refresh3d();
-  else app.redrawDesign();
-  app.refreshGfxNote();
-}
+  constructor(private readonly host: GraphicsHost) {}
 
-export function refreshGfxNote(app: LabApp): void {
-  const setting = byId<HTMLSelectElement>("gfx");
-  if (setting.value !== app.gfxSetting) setting.value = app.gfxSetting;
-  const { why, value = "" } = app.gfxWhy;
-  const mode = labText(app.lang, app.low ? "modeLow" : "modeNormal");
-  const reason = labText(app.lang, `gfxWhy_${why}`, { value });
-  setText(byId("gfxNote"), labText(app.lang, "gfxNote", { mode, why: reason }));
+  /** Decides for the setting, by the renderer's name too once there is one. */
+  decide(gpu?: string): boolean {
+    const memory = (navigator as { deviceMemory?: number }).deviceMemory;
+    const { low, ...decision } = decideLowGraphics(this.setting, {
+      ...(memory === undefined ? {} : { deviceMemory: memory }),
+      ...(gpu === undefined ? {} : { gpu }),
+      cores: navigator.hardwareConcurrency,
+      isAndroid: /android/i.test(navigator.userAgent),
+      screenPixels: screen.width * screen.height * (devicePixelRatio || 1) ** 2,
+    });
+    this.decision = decision;
+    return low;
+  }
+
+  /** The learner's choice in the settings. */
+  choose(setting: GraphicsSetting): void {
+    this.setting = setting;
+    storeGraphicsSetting(setting);
+    this.apply(this.decide(this.host.view()?.rendererName()));
+    this.governor.reset();
+  }
+
+  /** Switches everything that draws. */
+  apply(low: boolean): void {
+    this.switchView(low);
+    this.host.redraw();
+    this.renderNote();
+  }
+
+  /** Switches the page and its 3D view, whose scene is about to be drawn anyway. */
+  switchView(low: boolean): void {
+    this.low = low;
+    const view = this.host.view();
+    if (view && view.lowGraphics !== low) view.setLow(low);
+    document.body.classList.toggle("lowgfx", low);
+  }
+
+  /** Goes down to the low level when frames stay slow; tells whether it has just done so. */
+  watch(frameMs: number): boolean {
+    if (this.setting !== "auto" || this.low || !this.governor.push(frameMs)) return false;
+    this.decision = { reason: "slow rendering", why: "slow" };
+    this.apply(true);
+    return true;
+  }
+
+  renderNote(): void {
+    const choice = byId<HTMLSelectElement>("gfx");
+    if (choice.value !== this.setting) choice.value = this.setting;
+    const lang = this.host.lang();
+    const { why, value = "" } = this.decision;
+    const mode = labText(lang, this.low ? "modeLow" : "modeNormal");
+    const reason = labText(lang, `gfxWhy_${why}`, { value });
+    setText(byId("gfxNote"), labText(lang, "gfxNote", { mode, why: reason }));
+  }
 }

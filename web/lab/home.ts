@@ -6,14 +6,14 @@ import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { entryText, groupOf } from "./catalog.ts";
 import { picture } from "./library.ts";
-import type { SavedWork } from "./project.ts";
+import type { WorkSummary } from "./savedWork.ts";
 
 export interface HomeHost {
   lang(): string;
   entries(): readonly LessonCatalogEntry[];
   open(entry: LessonCatalogEntry, mode: LessonMode): void;
   /** The work that this device keeps. */
-  saved(): Promise<SavedWork | undefined>;
+  saved(): Promise<WorkSummary | undefined>;
   continueWork(): void;
   classroom(): void;
   files(): void;
@@ -36,7 +36,7 @@ const homeBuildRow = [
 export class HomeScreen {
   readonly upper = document.createElement("section");
   readonly lower = document.createElement("section");
-  private saved: SavedWork | undefined;
+  private saved: WorkSummary | undefined;
 
   constructor(private readonly host: HomeHost) {
     this.upper.className = "home-upper";

@@ -8,7 +8,12 @@ import type { BoardTarget } from "../tools/boards/boardTarget.ts";
 import type { LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
 import { stripMinusOneSuffix, stripYesNoSuffix } from "../tools/texts/specialValues.ts";
 import type { LabApp } from "./app.ts";
+import { selectBody } from "./drags.ts";
+import { setMode } from "./modes.ts";
+import { flowNow } from "./panel/flow.ts";
+import { programSource } from "./panel/programCard.ts";
 import { shownDesign } from "./panel/shownDesign.ts";
+import { setParam } from "./running.ts";
 
 /**
  * What automation drives the Lab by, as `__vorn` on the window. Everything reads or does what it
@@ -31,8 +36,8 @@ function lessonHook(app: LabApp) {
   return {
     importBytes: (bytes: Uint8Array) => app.importBytes(bytes, "test"),
     snapshot: () => snapshot(app),
-    setMode: (mode: LessonMode) => app.setMode(mode),
-    setParam: (id: string, value: number) => app.setParam(id, value),
+    setMode: (mode: LessonMode) => setMode(app, mode),
+    setParam: (id: string, value: number) => setParam(app, id, value),
     bodies: () => app.session?.bodies().map(({ id }) => id) ?? [],
     circuitParts: () => app.pack?.circuit?.components.map(({ id, type }) => ({ id, type })) ?? [],
     logicParts: () => {
@@ -45,7 +50,7 @@ function lessonHook(app: LabApp) {
     engineComponents: () =>
       (app.session?.lastState?.circuit as CircuitSolution | undefined)?.components ?? {},
     program: () => {
-      const source = app.programSource();
+      const source = programSource(app);
       if (!source) return null;
       const { report, values, running } = source;
       return { report, values, running, ...signals() };
@@ -82,7 +87,7 @@ function snapshot(app: LabApp): object {
     packSha: pack?.sha256 ?? null,
     webgl: view !== undefined,
     viewMode: view?.viewMode ?? app.viewMode,
-    low: app.low,
+    low: app.graphics.low,
     lang: app.lang,
     selected: app.selected ?? null,
     measurements: session?.lastState ? session.measurements() : null,
@@ -91,12 +96,12 @@ function snapshot(app: LabApp): object {
     drawnVisuals: places(ids(pack?.scene.visuals), id => view?.visualWorldPosition(id)),
     record: runRecord(app),
     stopReason: session?.stopReason ?? null,
-    error: app.lastError ?? null,
-    reportOk: app.report?.ok ?? null,
+    error: app.imports.lastError ?? null,
+    reportOk: app.imports.report?.ok ?? null,
     stats: view?.stats() ?? null,
-    fps: app.fps,
-    importsOk: app.importsOk,
-    importsRejected: app.importsRejected,
+    fps: app.frames.fps,
+    importsOk: app.imports.opened,
+    importsRejected: app.imports.rejected,
     runRefusals: app.runRefusals,
     pane: pack ? app.sheet.pane : null,
   };
@@ -107,7 +112,7 @@ function runRecord({ session }: LabApp): object | null {
 }
 
 function flowShown(app: LabApp): object | null {
-  const now = app.flowNow();
+  const now = flowNow(app);
   if (!now) return null;
   const steps = byId("flow").textContent ?? "";
   return { phase: now.phase, steps, hint: labText(app.lang, now.key, now.vars) };
@@ -117,7 +122,8 @@ function flowShown(app: LabApp): object | null {
 function thermal(app: LabApp): object | null {
   const { design, report } = shownDesign(app) ?? {};
   if (design?.kind !== "thermal") return null;
-  const { view, thermalTrace } = app;
+  const { view } = app;
+  const { trace } = app.panel;
   const bodies = (design as ThermalDesign).bodies.map(({ id }) => id);
   const texts = (selector: string) =>
     [...document.querySelectorAll(selector)].map(element => element.textContent);
@@ -140,7 +146,7 @@ function thermal(app: LabApp): object | null {
         },
     trace: app.building
       ? null
-      : Object.fromEntries(bodies.map(id => [id, thermalTrace.points(id).length])),
+      : Object.fromEntries(bodies.map(id => [id, trace.points(id).length])),
     speed: app.speed,
   };
 }
@@ -175,8 +181,8 @@ function editorHook(app: LabApp) {
   const snapshotOf = (kind: LessonEditor["kind"]) => () => {
     const open = editor(kind);
     if (!open) return null;
-    const { mode, editorShown, autosaves } = app;
-    return { mode, editorShown, autosaves, ...open.snapshot() };
+    const { mode, editorShown, work } = app;
+    return { mode, editorShown, autosaves: work.autosaves, ...open.snapshot() };
   };
   const pointIn = (kind: LessonEditor["kind"]) => (target: BoardTarget) =>
     editor(kind)?.automation?.pointOf?.(target) ?? null;
@@ -216,7 +222,7 @@ function viewHook(app: LabApp) {
     camera: () => app.view?.cameraInfo() ?? null,
     colours: () => app.view?.sampleColours() ?? 0,
     pick: (clientX: number, clientY: number) => app.view?.pick(clientX, clientY) ?? null,
-    selectBody: (id: string | null) => app.selectBody(id ?? undefined),
+    selectBody: (id: string | null) => selectBody(app, id ?? undefined),
     loseContext: () => app.view?.loseContextForTest() ?? false,
     restoreContext: () => app.view?.restoreContextForTest() ?? false,
   };
@@ -225,21 +231,21 @@ function viewHook(app: LabApp) {
 function pageHook(app: LabApp) {
   return {
     persistence: () => {
-      const { state, revision, confirmed, error = null } = app.saves;
+      const { state, revision, confirmed, error = null } = app.work.saves;
       return {
         ...{ state, revision, confirmed, error },
-        storage: app.storeName,
-        migration: app.migration ?? null,
-        lastLoad: app.store instanceof NativeProjectStore ? app.store.lastLoad : null,
+        storage: app.work.storeName,
+        migration: app.work.migration ?? null,
+        lastLoad: app.work.store instanceof NativeProjectStore ? app.work.store.lastLoad : null,
       };
     },
-    timing: () => ({ readyMs: app.readyMs, lastImportMs: app.lastImportMs }),
-    perf: () => app.perf.summary(),
-    perfReset: () => app.perf.reset(),
+    timing: () => ({ readyMs: app.readyMs, lastImportMs: app.imports.lastMs }),
+    perf: () => app.frames.stats.summary(),
+    perfReset: () => app.frames.stats.reset(),
     graphics: () => ({
-      setting: app.gfxSetting,
-      low: app.low,
-      reason: app.gfxReason,
+      setting: app.graphics.setting,
+      low: app.graphics.low,
+      reason: app.graphics.decision.reason,
       native: app.native,
       contextLost: app.view?.contextLost ?? false,
       gpu: app.view?.rendererName() ?? null,

@@ -57,7 +57,7 @@ function setVariable(element: HTMLElement, name: string, px: number): boolean {
 /** Keeps the stage's layout in step with what it holds. */
 export function watchLayout(app: LabApp): void {
   // lays the page out at once, so it is asked only now that the texts stand there
-  void document.fonts.ready.then(() => app.fitHeader());
+  void document.fonts.ready.then(() => fitHeader());
   const stage = byId("stage");
   const strip = byId("resultsStrip");
   const sizes = new ResizeObserver(() => app.resize());

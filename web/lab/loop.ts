@@ -1,27 +1,51 @@
+import type { RunSession } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
 import type { LabApp } from "./app.ts";
-import { showsOutcome } from "./modes.ts";
+import { updateDiag } from "./diagnostics.ts";
+import { FrameStats } from "./frameStats.ts";
+import { redrawDesign, showsOutcome } from "./modes.ts";
 import { guard, sayTime } from "./running.ts";
+import { showRun, showValues } from "./stage.ts";
 
 const diagnosticsMs = 400;
+
+/** When the page's frames come, and how long they take. */
+export class FrameClock {
+  /** The shortest time between two frames; 0 for none. */
+  minMs = 0;
+  /** The time stamp of the last frame; 0 while the page is hidden. */
+  last = 0;
+  diagnosed = 0;
+  /** Frames in a second and the milliseconds of one, both smoothed. */
+  fps = 0;
+  ms = 0;
+  readonly stats = new FrameStats();
+
+  /** Takes the next frame and gives the seconds since the last one; nothing when it comes too early. */
+  next(now: number): number | undefined {
+    // a display's frames come a little early or late
+    if (this.minMs > 0 && now - this.last < this.minMs - 1) return undefined;
+    const seconds = this.last === 0 ? 0 : (now - this.last) / 1000;
+    this.last = now;
+    this.stats.frame(now);
+    this.ms = 0.9 * this.ms + 100 * seconds;
+    if (seconds > 0) this.fps = 0.9 * this.fps + 0.1 / seconds;
+    return seconds;
+  }
+}
 
 /** One frame of the page: the run goes on, and everything that shows it follows. */
 export function loop(app: LabApp, now: number): void {
   // asked for first, so that nothing below can end the loop
-  requestAnimationFrame(next => app.loop(next));
+  requestAnimationFrame(next => loop(app, next));
+  const { frames } = app;
   if (document.hidden) {
-    app.lastFrame = 0;
+    frames.last = 0;
     return;
   }
-  // a display's frames come a little early or late
-  if (app.minFrameMs > 0 && now - app.lastFrame < app.minFrameMs - 1) return;
-  const seconds = app.lastFrame === 0 ? 0 : (now - app.lastFrame) / 1000;
-  app.lastFrame = now;
-  app.perf.frame(now);
-  app.frameMs = 0.9 * app.frameMs + 100 * seconds;
-  if (seconds > 0) app.fps = 0.9 * app.fps + 0.1 / seconds;
-
+  const seconds = frames.next(now);
+  if (seconds === undefined) return;
   advance(app, seconds);
   if (app.building) {
     app.renderFlow();
@@ -29,15 +53,16 @@ export function loop(app: LabApp, now: number): void {
     if (!app.editorShown) app.view?.animate(seconds);
   }
   render(app, seconds);
-  if (now - app.lastRender > diagnosticsMs) {
-    app.lastRender = now;
-    app.updateDiag();
+  if (now - frames.diagnosed > diagnosticsMs) {
+    frames.diagnosed = now;
+    updateDiag(app);
   }
 }
 
 function advance(app: LabApp, seconds: number): void {
-  const { driver, session, view, building } = app;
-  if (!driver || !session) return;
+  const { run, building, pack } = app;
+  if (!run || !pack) return;
+  const { driver, session } = run;
   const before = session.state;
   const tick = session.tick;
   guard(app, () => {
@@ -57,8 +82,7 @@ function advance(app: LabApp, seconds: number): void {
   const ticks = session.tick - tick;
   if (ticks > 0) {
     app.tickCount += ticks;
-    view?.applyPoses(session.bodies(), true);
-    if (!building) view?.tracePens();
+    showTicks(app, session);
   }
   if (ticks > 0 || session.state !== before) app.refreshUi();
   if (before !== "stopped" && showsOutcome(app)) showOutcome(app);
@@ -66,9 +90,20 @@ function advance(app: LabApp, seconds: number): void {
   else app.refView?.afterFrame(session);
 }
 
+function showTicks({ view, pack, building }: LabApp, session: RunSession): void {
+  if (!view || !pack) return;
+  if (building) {
+    view.applyPoses(session.bodies(), true);
+    showValues(view, session);
+  } else {
+    showRun(view, pack, session, true);
+    view.tracePens();
+  }
+}
+
 /** Shows what the finished run has made of the design, which is drawn larger than life. */
 function showOutcome(app: LabApp): void {
-  app.redrawDesign();
+  redrawDesign(app);
   const outcome: { deformationScale?: number } = app.session?.designState()?.design ?? {};
   const scale = outcome.deformationScale ?? 0;
   if (scale <= 0) return;
@@ -80,11 +115,7 @@ function render(app: LabApp, seconds: number): void {
   if (!view || app.editorShown) return;
   const ms = view.render();
   if (ms < 0) return;
-  app.perf.noteRender(ms);
-  if (app.gfxSetting !== "auto" || app.low || app.bench !== undefined) return;
-  if (!app.governor.push(seconds * 1000)) return;
-  app.gfxReason = "slow rendering";
-  app.gfxWhy = { why: "slow" };
-  app.applyGraphics(true);
+  app.frames.stats.noteRender(ms);
+  if (app.bench !== undefined || !app.graphics.watch(seconds * 1000)) return;
   app.setStatus(labText(app.lang, "slowDowngrade"));
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { byId } from "../page/dom.ts";
-import { renderOffline } from "./offline.ts";
+import { OfflineCard } from "./offline.ts";
 import { pagelessLab } from "./testing.ts";
 
 const device = vi.hoisted(() => ({ supported: true, kept: [] as string[] }));
@@ -18,12 +18,19 @@ afterEach(() => vi.unstubAllGlobals());
 
 const tenMegabytes = 10 * 1024 * 1024;
 
-function labWithLessons() {
-  const { app } = pagelessLab();
+function offlineCard() {
+  pagelessLab();
   const entry = (file: string, size: number) => ({ file, size, id: file, group: "logic" });
-  app.catalog = [entry("a", tenMegabytes), entry("b", tenMegabytes - 1)] as LessonCatalogEntry[];
-  app.libUi = { direction: undefined } as typeof app.libUi;
-  return app;
+  const entries = [entry("a", tenMegabytes), entry("b", tenMegabytes - 1)] as LessonCatalogEntry[];
+  return new OfflineCard({
+    lang: () => "en",
+    preview: () => false,
+    entries: () => entries,
+    lesson: () => undefined,
+    direction: () => undefined,
+    status: () => {},
+    changed: () => {},
+  });
 }
 
 it.each([
@@ -32,17 +39,17 @@ it.each([
   [["b", "no-longer-listed"], "Lessons kept here: 1 of 2 (10.0 MB)."],
 ])("tells what the device keeps of %j", async (kept, text) => {
   Object.assign(device, { supported: true, kept });
-  const app = labWithLessons();
-  await renderOffline(app);
+  const card = offlineCard();
+  await card.render();
   expect(byId("offStatus").textContent).toBe(text);
-  expect([...(app.keptFiles ?? [])]).toEqual(kept.slice(0, 1));
+  expect([...(card.kept ?? [])]).toEqual(kept.slice(0, 1));
   expect(byId("offApp").textContent).toMatch(/30 of 40 files/);
   expect(byId("offSaveDir").hidden).toBe(true);
 });
 
 it("does nothing where the browser can't keep the page", async () => {
   device.supported = false;
-  const app = labWithLessons();
-  await renderOffline(app);
-  expect(app.keptFiles).toBeUndefined();
+  const card = offlineCard();
+  await card.render();
+  expect(card.kept).toBeUndefined();
 });

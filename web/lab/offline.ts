@@ -18,138 +18,11 @@ import {
   requestPersistence,
   storageEstimate,
 } from "../platform/index.ts";
-import type { LabApp } from "./app.ts";
 import { groupOf, labBasePath } from "./catalog.ts";
-
-// The card in the files dialog that keeps the page and its lessons on the device. Where the browser
-// can't keep them, the card stays hidden and nothing here does anything.
 
 const megabyte = 1024 * 1024;
 /** What must not be done twice at once. */
 const actions = ["offUpdate", "offDownload", "offSaveAll", "offSaveDir", "offRemove", "offClear"];
-
-function available(app: LabApp): boolean {
-  return offlineSupported() && !app.preview;
-}
-
-export function wireOffline(app: LabApp): void {
-  setHidden(byId("offlineCard"), !available(app));
-  if (!available(app)) return;
-  const onClick = (id: string, action: () => unknown) =>
-    byId(id).addEventListener("click", () => void action());
-  onClick("offUpdate", () => checkUpdate(app));
-  onClick("offDownload", () => downloadCopy(app));
-  onClick("offSaveAll", () => keepLessons(app, app.catalog));
-  onClick("offSaveDir", () => {
-    const direction = offlineDirection(app);
-    return keepLessons(
-      app,
-      app.catalog.filter(entry => groupOf(entry) === direction),
-    );
-  });
-  onClick("offRemove", async () => {
-    await clearPackCache();
-    await say(app, "offStatus", "off_removed");
-  });
-  onClick("offClear", () => askClear(true));
-  onClick("offConfirmNo", () => askClear(false));
-  onClick("offConfirmYes", async () => {
-    askClear(false);
-    await removeOffline();
-    await say(app, "offApp", "off_cleared");
-  });
-  onClick("offPersist", async () => {
-    await requestPersistence();
-    await app.renderOffline();
-  });
-  onClick("updNow", () => applyUpdate());
-  byId("offlineCard").addEventListener("toggle", () => {
-    if (!byId<HTMLDetailsElement>("offlineCard").open) return;
-    app.offlineSaid = undefined;
-    void app.renderOffline();
-  });
-}
-
-/** Has the browser keep the page, once the visit's first lesson no longer waits for it. */
-export async function startOffline(app: LabApp, routed: Promise<void>): Promise<void> {
-  if (!available(app)) return;
-  void app.renderOffline();
-  if (app.bench !== undefined) return;
-  window.addEventListener("online", () => void app.renderOffline());
-  window.addEventListener("offline", () => {
-    app.setStatus(labText(app.lang, "off_offline"));
-    void app.renderOffline();
-  });
-  await routed.catch(() => {});
-  await registerOffline({ update: () => offerUpdate(app), ready: () => void keepOpenLesson(app) });
-}
-
-export function translateOffline(app: LabApp): void {
-  if (!available(app)) return;
-  void app.renderOffline();
-  if (!byId("updateBar").hidden) offerUpdate(app);
-}
-
-function offerUpdate({ lang }: LabApp): void {
-  setText(byId("updText"), labText(lang, "off_update"));
-  setText(byId("updNow"), labText(lang, "off_updateNow"));
-  setHidden(byId("updateBar"), false);
-}
-
-/** The open lesson came to the page before there was anything to keep it. */
-async function keepOpenLesson(app: LabApp): Promise<void> {
-  const entry = app.entryNow();
-  if (entry) await fetchAll([packAddress(entry)], () => {});
-  await app.renderOffline();
-}
-
-function packAddress({ file }: LessonCatalogEntry): string {
-  return `${labBasePath}packs/${file}`;
-}
-
-/** The direction that the learner is working in. */
-function offlineDirection(app: LabApp): string | undefined {
-  const entry = app.catalog.find(({ id }) => id === app.pack?.manifest.id);
-  return entry ? groupOf(entry) : app.libUi.direction;
-}
-
-function askClear(on: boolean): void {
-  setHidden(byId("offConfirm"), !on);
-  byId(on ? "offConfirmNo" : "offClear").focus();
-}
-
-/** Tells what was done, before the line's own text, until the card is opened again. */
-async function say(app: LabApp, at: "offApp" | "offStatus", key: string): Promise<void> {
-  app.offlineSaid = { at, key };
-  await app.renderOffline();
-}
-
-/** Does one thing at a time with what the device keeps, then shows what it has now. */
-async function whileLocked(app: LabApp, work: () => Promise<void>): Promise<void> {
-  const lock = (on: boolean) => {
-    for (const id of actions) setDisabled(byId<HTMLButtonElement>(id), on);
-  };
-  lock(true);
-  try {
-    await work();
-  } finally {
-    app.offlineBusy = false;
-    lock(false);
-    await app.renderOffline();
-  }
-}
-
-function keepLessons(app: LabApp, entries: readonly LessonCatalogEntry[]): Promise<void> {
-  return whileLocked(app, async () => {
-    const total = entries.length;
-    const { saved, failed } = await fetchAll(entries.map(packAddress), (kept, missed) =>
-      setText(byId("offStatus"), labText(app.lang, "off_saving", { n: kept + missed, total })),
-    );
-    const told = [labText(app.lang, "off_saved", { n: saved })];
-    if (failed > 0) told.push(labText(app.lang, "off_failed", { n: failed }));
-    app.setStatus(told.join(" "));
-  });
-}
 
 const updateAnswers = {
   update: "off_update",
@@ -158,28 +31,224 @@ const updateAnswers = {
   none: "off_unavailable",
 } as const;
 
-function checkUpdate(app: LabApp): Promise<void> {
-  return whileLocked(app, async () => {
-    app.offlineBusy = true;
-    setText(byId("offApp"), labText(app.lang, "off_checking"));
-    const answer = await checkForUpdate();
-    if (answer === "update") offerUpdate(app);
-    app.offlineSaid = { at: "offApp", key: updateAnswers[answer] };
-  });
+export interface OfflineHost {
+  lang(): string;
+  /** A page framed by another one keeps nothing. */
+  preview(): boolean;
+  entries(): readonly LessonCatalogEntry[];
+  /** The open lesson, if it is one of the library. */
+  lesson(): LessonCatalogEntry | undefined;
+  /** The direction that the learner is working in. */
+  direction(): string | undefined;
+  status(text: string): void;
+  /** Other lessons than before are on this device. */
+  changed(): void;
 }
 
-function downloadCopy(app: LabApp): Promise<void> {
-  return whileLocked(app, async () => {
-    app.offlineBusy = true;
-    const report = (n: number, total: number | string) =>
-      setText(byId("offApp"), labText(app.lang, "off_downloading", { n, total }));
-    report(0, "…");
-    const { ok, newer, offline } = await downloadForOffline(report);
-    const failure = offline ? "off_downloadOffline" : "off_downloadFailed";
-    const key = ok ? "off_downloaded" : newer ? "off_newer" : failure;
-    app.offlineSaid = { at: "offApp", key };
-    if (!ok && newer && (await checkForUpdate()) === "update") offerUpdate(app);
-  });
+/**
+ * The card in the files dialog that keeps the page and its lessons on the device. Where the browser
+ * can't keep them, the card stays hidden and nothing here does anything.
+ */
+export class OfflineCard {
+  /** The files of the lessons that are on this device, once that is known. */
+  kept: ReadonlySet<string> | undefined;
+  /** The page is being downloaded, or a new version looked for. */
+  private busy = false;
+  /** What was done last, and the line that tells it until the card is opened again. */
+  private told: { at: string; key: string } | undefined;
+
+  constructor(private readonly host: OfflineHost) {}
+
+  private get available(): boolean {
+    return offlineSupported() && !this.host.preview();
+  }
+
+  private text(key: string, parameters?: TextParameters): string {
+    return labText(this.host.lang(), key, parameters);
+  }
+
+  wire(): void {
+    setHidden(byId("offlineCard"), !this.available);
+    if (!this.available) return;
+    const onClick = (id: string, action: () => unknown) =>
+      byId(id).addEventListener("click", () => void action());
+    onClick("offUpdate", () => this.checkUpdate());
+    onClick("offDownload", () => this.downloadCopy());
+    onClick("offSaveAll", () => this.keepLessons(this.host.entries()));
+    onClick("offSaveDir", () => {
+      const direction = this.host.direction();
+      return this.keepLessons(this.host.entries().filter(entry => groupOf(entry) === direction));
+    });
+    onClick("offRemove", async () => {
+      await clearPackCache();
+      await this.tell("offStatus", "off_removed");
+    });
+    onClick("offClear", () => askClear(true));
+    onClick("offConfirmNo", () => askClear(false));
+    onClick("offConfirmYes", async () => {
+      askClear(false);
+      await removeOffline();
+      await this.tell("offApp", "off_cleared");
+    });
+    onClick("offPersist", async () => {
+      await requestPersistence();
+      await this.render();
+    });
+    onClick("updNow", () => applyUpdate());
+    byId("offlineCard").addEventListener("toggle", () => {
+      if (!byId<HTMLDetailsElement>("offlineCard").open) return;
+      this.told = undefined;
+      void this.render();
+    });
+  }
+
+  /** Has the browser keep the page, once the visit's first lesson no longer waits for it. */
+  async start(routed: Promise<void>): Promise<void> {
+    if (!this.available) return;
+    window.addEventListener("online", () => void this.render());
+    window.addEventListener("offline", () => {
+      this.host.status(this.text("off_offline"));
+      void this.render();
+    });
+    await routed.catch(() => {});
+    await registerOffline({
+      update: () => this.offerUpdate(),
+      ready: () => void this.keepOpenLesson(),
+    });
+  }
+
+  translate(): void {
+    if (!this.available) return;
+    void this.render();
+    if (!byId("updateBar").hidden) this.offerUpdate();
+  }
+
+  private offerUpdate(): void {
+    setText(byId("updText"), this.text("off_update"));
+    setText(byId("updNow"), this.text("off_updateNow"));
+    setHidden(byId("updateBar"), false);
+  }
+
+  /** The open lesson came to the page before there was anything to keep it. */
+  private async keepOpenLesson(): Promise<void> {
+    const entry = this.host.lesson();
+    if (entry) await fetchAll([packAddress(entry)], () => {});
+    await this.render();
+  }
+
+  private async tell(at: "offApp" | "offStatus", key: string): Promise<void> {
+    this.told = { at, key };
+    await this.render();
+  }
+
+  /** Does one thing at a time with what the device keeps, then shows what it has now. */
+  private async whileLocked(work: () => Promise<void>): Promise<void> {
+    const lock = (on: boolean) => {
+      for (const id of actions) setDisabled(byId<HTMLButtonElement>(id), on);
+    };
+    lock(true);
+    try {
+      await work();
+    } finally {
+      this.busy = false;
+      lock(false);
+      await this.render();
+    }
+  }
+
+  private keepLessons(entries: readonly LessonCatalogEntry[]): Promise<void> {
+    return this.whileLocked(async () => {
+      const total = entries.length;
+      const { saved, failed } = await fetchAll(entries.map(packAddress), (kept, missed) =>
+        setText(byId("offStatus"), this.text("off_saving", { n: kept + missed, total })),
+      );
+      const told = [this.text("off_saved", { n: saved })];
+      if (failed > 0) told.push(this.text("off_failed", { n: failed }));
+      this.host.status(told.join(" "));
+    });
+  }
+
+  private checkUpdate(): Promise<void> {
+    return this.whileLocked(async () => {
+      this.busy = true;
+      setText(byId("offApp"), this.text("off_checking"));
+      const answer = await checkForUpdate();
+      if (answer === "update") this.offerUpdate();
+      this.told = { at: "offApp", key: updateAnswers[answer] };
+    });
+  }
+
+  private downloadCopy(): Promise<void> {
+    return this.whileLocked(async () => {
+      this.busy = true;
+      const report = (n: number, total: number | string) =>
+        setText(byId("offApp"), this.text("off_downloading", { n, total }));
+      report(0, "…");
+      const { ok, newer, offline } = await downloadForOffline(report);
+      const failure = offline ? "off_downloadOffline" : "off_downloadFailed";
+      const key = ok ? "off_downloaded" : newer ? "off_newer" : failure;
+      this.told = { at: "offApp", key };
+      if (!ok && newer && (await checkForUpdate()) === "update") this.offerUpdate();
+    });
+  }
+
+  /** Brings the card up to date, and with it the library's marks of what is kept. */
+  async render(): Promise<void> {
+    if (!this.available) return;
+    const [paths, status, storage] = await Promise.all([
+      cachedPackPaths().catch(() => new Set<string>()),
+      offlineStatus().catch((): OfflineStatus => ({ state: "none" })),
+      storageEstimate().catch(() => undefined),
+    ]);
+    const { host } = this;
+    const [lang, entries] = [host.lang(), host.entries()];
+    const text = (key: string, parameters?: TextParameters) => labText(lang, key, parameters);
+    const kept = entries.filter(entry =>
+      paths.has(new URL(packAddress(entry), location.href).pathname),
+    );
+    this.kept = new Set(kept.map(({ file }) => file));
+
+    const direction = host.direction();
+    const lessons = { n: kept.length, total: entries.length, size: sizeOf(lang, kept) };
+    const texts: Readonly<Record<string, string>> = {
+      offHApp: text("off_hApp"),
+      offUpdate: text("off_check"),
+      offDownload: text(status.state === "ready" ? "off_downloadCheck" : "off_download"),
+      offHLessons: text("off_hLessons"),
+      offStatus: this.toldAt("offStatus") + text("off_lessons", lessons),
+      offSaveDir: direction ? text("off_saveDir", { dir: text(`grp_${direction}`) }) : "",
+      offSaveAll: text("off_saveAll", { size: sizeOf(lang, entries) }),
+      offHSpace: text("off_hSpace"),
+      offStorage: storage ? storageText(lang, storage) : "",
+      offPersist: text("off_persist"),
+      offRemove: text("off_remove"),
+      offClear: text("off_clear"),
+      offAsk: text("off_clearAsk"),
+      offConfirmYes: text("off_clearYes"),
+      offConfirmNo: text("off_clearNo"),
+      offNote: text("off_note"),
+    };
+    for (const [id, shown] of Object.entries(texts)) setText(byId(id), shown);
+    // a check or a download under way reports there
+    if (!this.busy) setText(byId("offApp"), this.toldAt("offApp") + statusText(lang, status));
+    setHidden(byId("offSaveDir"), !direction);
+    setHidden(byId("offPersist"), storage?.persisted ?? false);
+    setHidden(byId("offClear"), status.state === "none");
+    host.changed();
+  }
+
+  private toldAt(line: string): string {
+    return this.told?.at === line && !this.busy ? `${this.text(this.told.key)} ` : "";
+  }
+}
+
+function packAddress({ file }: LessonCatalogEntry): string {
+  return `${labBasePath}packs/${file}`;
+}
+
+function askClear(on: boolean): void {
+  setHidden(byId("offConfirm"), !on);
+  byId(on ? "offConfirmNo" : "offClear").focus();
 }
 
 /** A size to read; with many megabytes, digits after the point say nothing. */
@@ -193,56 +262,6 @@ function sizeOf(lang: string, entries: readonly LessonCatalogEntry[]): string {
     lang,
     entries.reduce((sum, { size = 0 }) => sum + size, 0),
   );
-}
-
-/** Brings the card up to date, and with it the library's marks of what is kept. */
-export async function renderOffline(app: LabApp): Promise<void> {
-  if (!available(app)) return;
-  const [paths, status, storage] = await Promise.all([
-    cachedPackPaths().catch(() => new Set<string>()),
-    offlineStatus().catch((): OfflineStatus => ({ state: "none" })),
-    storageEstimate().catch(() => undefined),
-  ]);
-  const { lang, catalog } = app;
-  const text = (key: string, parameters?: TextParameters) => labText(lang, key, parameters);
-  const kept = catalog.filter(entry =>
-    paths.has(new URL(packAddress(entry), location.href).pathname),
-  );
-  app.keptFiles = new Set(kept.map(({ file }) => file));
-
-  const direction = offlineDirection(app);
-  const lessons = { n: kept.length, total: catalog.length, size: sizeOf(lang, kept) };
-  const texts: Readonly<Record<string, string>> = {
-    offHApp: text("off_hApp"),
-    offUpdate: text("off_check"),
-    offDownload: text(status.state === "ready" ? "off_downloadCheck" : "off_download"),
-    offHLessons: text("off_hLessons"),
-    offStatus: said(app, "offStatus") + text("off_lessons", lessons),
-    offSaveDir: direction ? text("off_saveDir", { dir: text(`grp_${direction}`) }) : "",
-    offSaveAll: text("off_saveAll", { size: sizeOf(lang, catalog) }),
-    offHSpace: text("off_hSpace"),
-    offStorage: storage ? storageText(lang, storage) : "",
-    offPersist: text("off_persist"),
-    offRemove: text("off_remove"),
-    offClear: text("off_clear"),
-    offAsk: text("off_clearAsk"),
-    offConfirmYes: text("off_clearYes"),
-    offConfirmNo: text("off_clearNo"),
-    offNote: text("off_note"),
-  };
-  for (const [id, shown] of Object.entries(texts)) setText(byId(id), shown);
-  // a check or a download under way reports there
-  if (!app.offlineBusy) {
-    setText(byId("offApp"), said(app, "offApp") + statusText(lang, status));
-  }
-  setHidden(byId("offSaveDir"), !direction);
-  setHidden(byId("offPersist"), storage?.persisted ?? false);
-  setHidden(byId("offClear"), status.state === "none");
-  if (document.body.classList.contains("library-open")) app.libUi.render();
-}
-
-function said({ lang, offlineSaid, offlineBusy }: LabApp, at: string): string {
-  return offlineSaid?.at === at && !offlineBusy ? `${labText(lang, offlineSaid.key)} ` : "";
 }
 
 function statusText(lang: string, { state, version = "", files, kept }: OfflineStatus): string {

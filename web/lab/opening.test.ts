@@ -30,5 +30,5 @@ test("only a project file may be larger than a lesson", async () => {
     await importFile(app, file, () => {});
   }
   expect(read).toEqual(["lesson", "project"]);
-  expect(app.lastError).toMatchObject({ code: "ARCHIVE_TOO_LARGE", where: "huge project" });
+  expect(app.imports.lastError).toMatchObject({ code: "ARCHIVE_TOO_LARGE", where: "huge project" });
 });

@@ -1,19 +1,27 @@
+import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
-import type { HistoryManner, LabApp } from "./app.ts";
+import type { HistoryManner } from "./address.ts";
+import { adopt, usualMode } from "./adoption.ts";
+import type { LabApp } from "./app.ts";
 import { labBasePath, maxFileBytes } from "./catalog.ts";
+import { editorOf } from "./openLesson.ts";
 import { problemOf } from "./status.ts";
-import { keptWork } from "./visit.ts";
+import { importTranslation } from "./translations.ts";
+import { type KeptProject, keptWork } from "./visitWork.ts";
 
 export interface OpenOptions {
   /** How the address follows; a library lesson is a step in the history. */
   history?: HistoryManner;
   /** The mode that was asked for with the lesson. */
   mode?: LessonMode;
-  /** Goes on with what the learner did to the lesson during this visit. */
-  resume?: boolean;
+  /**
+   * Goes on with what the learner did to the lesson during this visit; "design" only where there is
+   * a design of the learner's, which a new one would overwrite when it saves itself.
+   */
+  resume?: boolean | "design";
 }
 
 export interface ImportOptions extends OpenOptions {
@@ -30,14 +38,29 @@ const maxProjectFileBytes = 64 * 1024 * 1024;
 /** Blanks before the first brace are allowed up to here. */
 const lastBracePosition = 64;
 
+/** What has come into the page, and what was refused. */
+export class Imports {
+  /** A pack is being opened; only one is at a time. */
+  busy = false;
+  /** Counts what was opened, so that a lesson still on its way doesn't replace a later one. */
+  turn = 0;
+  /** How the last pack passed the check. */
+  report: PackCheckReport | undefined;
+  lastError: PackProblem | undefined;
+  opened = 0;
+  rejected = 0;
+  /** The milliseconds that the last opened pack took. */
+  lastMs = 0;
+}
+
 /** Opens a lesson of the library. Of several asked for in a row, the last one opens. */
 export async function openSample(
   app: LabApp,
   file: string,
   options: OpenOptions = {},
 ): Promise<void> {
-  if (app.busy) return;
-  const turn = ++app.openTurn;
+  if (app.imports.busy) return;
+  const turn = ++app.imports.turn;
   let bytes: Uint8Array;
   try {
     const response = await fetch(`${labBasePath}packs/${file}`);
@@ -49,12 +72,17 @@ export async function openSample(
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     bytes = new Uint8Array(await response.arrayBuffer());
   } catch (error) {
-    if (turn !== app.openTurn) return;
+    if (turn !== app.imports.turn) return;
     app.fail(problemOf(error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`));
     return;
   }
-  if (turn !== app.openTurn) return;
-  await app.importBytes(bytes, file, { history: "push", quiet: true, ...options });
+  if (turn !== app.imports.turn) return;
+  await app.importBytes(bytes, file, {
+    history: "push",
+    quiet: true,
+    resume: "design",
+    ...options,
+  });
 }
 
 /** Imports a file that was chosen or dropped; `done` is called once it has been read. */
@@ -110,19 +138,19 @@ export async function importBytes(
 ): Promise<boolean> {
   if (!options.project && looksLikeJson(bytes)) {
     return jsonFormatOf(bytes) === projectFormat
-      ? app.importProjectFile(bytes, name)
-      : app.importTranslation(bytes, name);
+      ? app.work.importProjectFile(bytes, name)
+      : importTranslation(app, bytes, name);
   }
-  if (app.busy) return false;
-  app.busy = true;
-  app.openTurn++;
+  if (app.imports.busy) return false;
+  app.imports.busy = true;
+  app.imports.turn++;
   try {
     return await importPack(app, bytes, name, options);
   } catch (error) {
     app.fail(problemOf(error, "IMPORT_FAILED", name));
     return false;
   } finally {
-    app.busy = false;
+    app.imports.busy = false;
   }
 }
 
@@ -133,44 +161,57 @@ export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackChe
   return code.checkPack(bytes, app.registry);
 }
 
+/** The learner's earlier work on a lesson that is being opened, if it is to go on. */
+async function workBefore(
+  app: LabApp,
+  pack: LessonPack,
+  bytes: Uint8Array,
+  { resume }: OpenOptions,
+): Promise<KeptProject | undefined> {
+  if (!resume || (resume === "design" && !editorOf(pack))) return undefined;
+  const kept = keptWork(app, pack, bytes);
+  if (kept || resume !== "design") return kept;
+  const project = await app.work.projectOf(bytes);
+  return project?.builder && { project, stored: true };
+}
+
 async function importPack(
   app: LabApp,
   bytes: Uint8Array,
   name: string,
   options: ImportOptions,
 ): Promise<boolean> {
-  const { history = "replace", quiet, opened, mode } = options;
+  const { history = "replace", quiet, opened, mode, resume } = options;
   const begun = performance.now();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
   // the check holds the page, so the status is painted first
   await new Promise(resolve => setTimeout(resolve));
 
   const report = await app.checkPack(bytes);
-  app.report = report;
-  app.lastError = undefined;
+  app.imports.report = report;
+  app.imports.lastError = undefined;
   if (!report.pack) {
     app.fail(report.error ?? { code: "IMPORT_FAILED", message: "", where: name });
     return false;
   }
   app.renderReport();
-  const resumed = options.resume ? keptWork(app, report.pack, bytes) : undefined;
+  const resumed = options.project ? undefined : await workBefore(app, report.pack, bytes, options);
   const project = options.project ?? resumed?.project;
-  const { failure } = await app.adopt(report.pack, {
+  const { failure } = await adopt(app, report.pack, {
     bytes,
     ...(project && { project }),
-    ...(mode && { mode }),
+    ...((mode || resume === "design") && { mode: mode ?? usualMode(app) }),
   });
-  if (resumed && !resumed.stored) app.markChanged();
-  app.importsOk++;
-  app.lastImportMs = performance.now() - begun;
-  if (history !== "none") app.address(history);
+  if (resumed && !resumed.stored) app.work.markChanged();
+  app.imports.opened++;
+  app.imports.lastMs = performance.now() - begun;
+  if (history !== "none") app.writeAddress(history);
 
   const rejected = app.editor?.restoreRejected;
   if (failure !== undefined) {
     app.fail(problemOf(failure, "IMPORT_FAILED", name));
   } else if (project && rejected !== undefined) {
-    app.setStatus(rejected);
-    app.say(rejected, "warn");
+    app.tell(rejected, "warn");
   } else if (opened) {
     opened();
   } else if (resumed) {

@@ -4,6 +4,7 @@ import { canonicalLanguageTag, pseudoLocales } from "../i18n/languageTags.ts";
 import { type InterfaceLocale, validateInterfaceLocale } from "../i18n/localeTables.ts";
 import type { LabApp } from "./app.ts";
 import { maxFileBytes } from "./catalog.ts";
+import { importTranslation } from "./translations.ts";
 
 const maxTranslationLength = 1_048_576;
 const maxNameLength = 120;
@@ -24,7 +25,7 @@ export async function onPreviewMessage(app: LabApp, event: MessageEvent): Promis
     String(name).slice(0, maxNameLength),
   );
   if (adopted && typeof translation === "string" && translation.length <= maxTranslationLength) {
-    await app.importTranslation(encodeUtf8(translation), "preview");
+    await importTranslation(app, encodeUtf8(translation), "preview");
   }
 }
 

@@ -6,7 +6,8 @@ import { saveUserFile } from "../platform/index.ts";
 import { measurementRows } from "../tools/texts/lessonTexts.ts";
 import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
-import { exportName } from "./project.ts";
+import { readoutsNow } from "./panel/readouts.ts";
+import { exportName } from "./savedWork.ts";
 
 /** One line of the table; what is missing at its end stays empty. */
 export type ResultRow = [
@@ -18,7 +19,7 @@ export type ResultRow = [
   shown?: string,
 ];
 
-const columns = "kind,name,label,value,unit,shown".split(",") as unknown as ResultRow;
+const columns: ResultRow = ["kind", "name", "label", "value", "unit", "shown"];
 
 /** The table as spreadsheets read it, its texts marked as UTF-8. */
 export function resultsTable(rows: readonly ResultRow[]): string {
@@ -80,8 +81,9 @@ function resultRows(app: LabApp): ResultRow[] | undefined {
     rows.push(["parameter", id, label, app.params[id], unitSymbol(unit)]);
   }
   const measured = session.measurements();
+  const shownValues = new Map(readoutsNow(app).map(({ id, value }) => [id, value]));
   for (const { id, label, unit } of measurementRows(pack, lang)) {
-    const shown = document.getElementById(`m_${id}`)?.textContent ?? "";
+    const shown = shownValues.get(id) ?? "";
     rows.push(["measurement", id, plainLabel(label), measured[id], unit, shown]);
   }
   return rows;

@@ -1,5 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { samplePack, slopeParameters, slopeScene } from "../../core/src/testing/loadedPack.ts";
+import { adopt } from "./adoption.ts";
+import { loop } from "./loop.ts";
+import { onPause, onStart, setEdit, setParam } from "./running.ts";
 import { pagelessLab } from "./testing.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -16,28 +19,28 @@ async function slopeLab() {
       tools: [{ type: "slide-start", body: cube, min: -2, max: 2 }],
     },
   });
-  await app.adopt(pack, {});
+  await adopt(app, pack, {});
   const frames = (count: number) => {
-    for (let i = 0; i < count; i++) app.loop(app.lastFrame + 20 || 20);
+    for (let i = 0; i < count; i++) loop(app, app.frames.last + 20 || 20);
   };
   return { app, said, cube, frames };
 }
 
 test("a run plays, pauses, finishes and starts again; a new value begins anew", async () => {
   const { app, said, frames } = await slopeLab();
-  app.onStart();
+  onStart(app);
   frames(11);
   expect(app.tickCount).toBe(20);
-  app.onPause();
+  onPause(app);
   frames(5);
   expect([app.runState(), app.tickCount]).toEqual(["paused", 20]);
-  app.onPause();
+  onPause(app);
   frames(60);
   expect([app.runState(), app.tickCount]).toEqual(["stopped", 100]);
-  app.onStart();
+  onStart(app);
   expect(app.runState()).toBe("running");
 
-  app.setParam("angle", 1e9);
+  setParam(app, "angle", 1e9);
   expect(app.runState()).toBe("idle");
   expect(app.params.angle).toBe(app.pack?.experiment.parameters.find(p => p.id === "angle")?.max);
   expect(said.at(-1)).toMatch(/reset/);
@@ -46,17 +49,17 @@ test("a run plays, pauses, finishes and starts again; a new value begins anew", 
 test("the start position stays within its range and on the run that is shown", async () => {
   const { app, cube } = await slopeLab();
   const before = app.session?.bodies().find(({ id }) => id === cube)?.position;
-  app.setEdit(cube, 7);
+  setEdit(app, cube, 7);
   expect(app.edits).toEqual({ [cube]: 2 });
   expect(app.session?.bodies().find(({ id }) => id === cube)?.position).not.toEqual(before);
-  expect(app.guided?.session).toBe(app.session);
+  expect(app.lesson?.guided.session).toBe(app.session);
   expect(app.session?.annotations).toEqual({ startPosition: { [cube]: 2 } });
 });
 
 test("a refusal in the middle of a run ends the run, and the page goes on", async () => {
   const { app, said, frames } = await slopeLab();
   const { VornError } = await import("../../core/src/protocol/error.ts");
-  app.onStart();
+  onStart(app);
   vi.spyOn(app.session!, "step").mockImplementation(() => {
     throw new VornError("ENGINE_INTERNAL", "diverged");
   });
@@ -64,7 +67,7 @@ test("a refusal in the middle of a run ends the run, and the page goes on", asyn
   expect([app.runState(), app.runRefusals]).toEqual(["stopped", 1]);
   expect(said.at(-1)).toContain("ENGINE_INTERNAL");
 
-  app.onStart();
+  onStart(app);
   vi.spyOn(app.session!, "step").mockImplementation(() => {
     throw new TypeError("a fault of ours");
   });

@@ -10,33 +10,49 @@ import { RunDriver } from "../tools/stage/runDriver.ts";
 import { snapToControl } from "../tools/texts/lessonTexts.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
-import { dropRun } from "./modes.ts";
-import { clearError } from "./status.ts";
+import { drawnPack, redrawDesign } from "./modes.ts";
+import type { MovableBody } from "./openLesson.ts";
+import { showRun } from "./stage.ts";
 
 /** Real seconds that a classroom step plays. */
 const classStepSeconds = 0.1;
 
-/** A run of the lesson's own experiment, on the pack that carries the moved start position. */
-export interface GuidedRun extends RunHandle {
+/** A run of the lesson's own experiment, as the learner has set it up. */
+export interface LessonRun extends RunHandle {
+  /** The pack that runs: the lesson's, with the moved start position. */
   pack: LessonPack;
+  /** Start positions that the learner moved, by body. */
+  edits: Readonly<Record<string, number>>;
+  /** The worked example whose values are set. */
+  fromCase?: string;
 }
 
-export function makeGuidedRun(
-  app: LabApp,
+export interface RunSetup {
+  movable: MovableBody | undefined;
+  edits?: Readonly<Record<string, number>>;
+  /** Parameters that aren't named get their defaults. */
+  values?: Readonly<Record<string, number>>;
+  fromCase?: string;
+}
+
+export function makeLessonRun(
+  { registry, speed }: Pick<LabApp, "registry" | "speed">,
   pack: LessonPack,
-  start: Pick<LabApp, "edits" | "movable">,
-  values?: Record<string, number>,
-): GuidedRun {
-  const edited = movedStart(pack, start);
-  const session = new RunSession(edited, app.registry, values, { validateTraffic: false });
-  if (Object.keys(start.edits).length > 0) {
-    session.annotations = { startPosition: { ...start.edits } };
-  }
-  return { pack: edited, session, driver: new RunDriver(session) };
+  { movable, edits = {}, values, fromCase }: RunSetup,
+): LessonRun {
+  const edited = movedStart(pack, movable, edits);
+  const session = new RunSession(edited, registry, values, { validateTraffic: false });
+  if (Object.keys(edits).length > 0) session.annotations = { startPosition: { ...edits } };
+  const driver = new RunDriver(session);
+  driver.speed = speed;
+  return { pack: edited, session, driver, edits, ...(fromCase !== undefined && { fromCase }) };
 }
 
-function movedStart(pack: LessonPack, start: Pick<LabApp, "edits" | "movable">): LessonPack {
-  const { edits, movable } = start;
+function movedStart(
+  pack: LessonPack,
+  movable: MovableBody | undefined,
+  edits: Readonly<Record<string, number>>,
+): LessonPack {
   if (!movable || !Object.hasOwn(edits, movable.id)) return pack;
   const { id, min, max } = movable;
   const scene = structuredClone(pack.scene);
@@ -48,25 +64,22 @@ function movedStart(pack: LessonPack, start: Pick<LabApp, "edits" | "movable">):
   return { ...pack, scene };
 }
 
-/** Makes this the run that the guided mode shows. */
-export function useGuidedRun(app: LabApp, run: GuidedRun): void {
-  const { session, driver } = run;
-  driver.speed = app.speed;
-  app.session = session;
-  app.driver = driver;
-  app.guided = { session, driver };
-  app.editedPack = run.pack;
-  app.params = { ...session.parameters };
+/** Starts over with a new run of the lesson's own experiment. */
+export function buildSession(app: LabApp, setup: Omit<RunSetup, "movable">): void {
+  const { lesson } = app;
+  if (!lesson || app.building) return;
+  const run = makeLessonRun(app, lesson.pack, { ...setup, movable: lesson.movable });
+  lesson.guided.driver.reset();
+  lesson.guided = run;
+  app.run = run;
   app.tickCount = 0;
+  showParameters(app);
 }
 
-/** Starts over with a new run of the lesson's own experiment; parameters not named get their defaults. */
-export function buildSession(app: LabApp, values: Record<string, number> = app.params): void {
-  if (!app.pack || app.building) return;
-  const run = makeGuidedRun(app, app.pack, app, values);
-  app.driver?.reset();
-  useGuidedRun(app, run);
-  showParameters(app);
+/** Ends a run of the learner's design; the next Start makes a new one. */
+export function dropRun(app: LabApp): void {
+  app.run?.driver.reset();
+  app.run = undefined;
 }
 
 export function runState(app: LabApp): RunState | "paused" {
@@ -89,7 +102,7 @@ export function onStart(app: LabApp): void {
     if (session.state === "stopped") driver.reset();
     if (session.state === "idle") app.view?.clearPens();
     driver.speed = app.speed;
-    clearError();
+    app.clearError();
     const playing = guard(app, () => driver.play());
     app.refreshUi();
     if (!playing) return;
@@ -109,11 +122,11 @@ export function onReset(app: LabApp): void {
   if (app.building) {
     dropRun(app);
     app.editor?.clearRun();
-  } else if (app.driver && app.session) {
+  } else if (app.driver) {
     app.driver.reset();
     app.view?.clearPens();
-    app.view?.applyPoses(app.session.bodies());
-    app.redrawDesign();
+    showGuidedRun(app);
+    redrawDesign(app);
   }
   app.refreshUi();
 }
@@ -134,6 +147,7 @@ export function onStep(app: LabApp): void {
       sayTime(app);
     });
     if (app.building) app.editor?.afterFrame(session);
+    else showGuidedRun(app);
   } else if (session.state === "running" || guard(app, () => startIdle(app, session))) {
     app.burst = classStepSeconds;
   }
@@ -149,7 +163,7 @@ function startIdle(app: LabApp, session: RunSession): void {
 function readyToStep(app: LabApp): boolean {
   if (app.building) return startBuild(app, false);
   if (app.session?.state === "stopped") app.driver?.reset();
-  return app.session !== undefined;
+  return app.run !== undefined;
 }
 
 /** Makes a run of the learner's design, unless one is under way; tells whether there is one. */
@@ -157,14 +171,13 @@ function startBuild(app: LabApp, play: boolean): boolean {
   const { editor } = app;
   if (app.session?.state === "running") return true;
   if (!editor) return false;
-  if (app.session) {
+  if (app.run) {
     dropRun(app);
     editor.clearRun();
   }
   const run = editor.prepare();
   if (run) {
-    app.session = run.session;
-    app.driver = run.driver;
+    app.run = run;
     app.tickCount = 0;
     run.driver.speed = app.speed;
     try {
@@ -178,7 +191,7 @@ function startBuild(app: LabApp, play: boolean): boolean {
     }
   }
   app.refreshUi();
-  return app.session !== undefined;
+  return app.run !== undefined;
 }
 
 /** Does something with the run and shows a refusal; tells whether it was done. */
@@ -192,12 +205,12 @@ export function guard(app: LabApp, action: () => void): boolean {
     if (!(error instanceof VornError)) throw error;
     if (app.session?.state === "running") app.session.stop();
     app.runRefusals++;
-    app.setStatus(app.refusalText(error), true);
+    app.setStatus(refusalText(app, error), true);
     return false;
   }
 }
 
-export function refusalText(app: LabApp, error: VornError): string {
+function refusalText(app: LabApp, error: VornError): string {
   const { lang, pack } = app;
   const own = pack && !app.building ? designRefusal(pack, error, lang) : null;
   return own ?? `${labText(lang, "runRefused")}: ${errorText(lang, error.code)}`;
@@ -211,10 +224,11 @@ export function sayTime(app: LabApp): void {
 
 /** Sets a parameter to the nearest value that it can have, which ends a run that has begun. */
 export function setParam(app: LabApp, id: string, value: number, quiet = false): void {
-  const { session, driver } = app;
-  const parameter = app.pack?.experiment.parameters.find(p => p.id === id);
-  if (!session || !driver || !parameter || app.building || !Number.isFinite(value)) return;
-  const control = app.controls.find(c => c.id === id);
+  const { lesson } = app;
+  const parameter = lesson?.pack.experiment.parameters.find(p => p.id === id);
+  if (!lesson || !parameter || app.building || !Number.isFinite(value)) return;
+  const { session, driver } = lesson.guided;
+  const control = app.panel.controls.find(c => c.id === id);
   const next = control
     ? snapToControl(control, value)
     : Math.min(Math.max(value, parameter.min), parameter.max);
@@ -222,37 +236,51 @@ export function setParam(app: LabApp, id: string, value: number, quiet = false):
     driver.reset();
     if (!quiet) app.setStatus(labText(app.lang, "paramChanged"));
   }
-  clearError();
-  if (next !== app.params[id]) app.fromCase = undefined;
+  app.clearError();
+  if (next !== session.parameters[id]) delete lesson.guided.fromCase;
   session.setParameters({ [id]: next });
-  app.params = { ...session.parameters };
   showParameters(app);
-  app.markChanged();
+  app.work.markChanged();
   app.refreshUi();
 }
 
 /** Moves where a body starts, in metres along its parent. */
 export function setEdit(app: LabApp, body: string, value: number): void {
-  const { movable } = app;
+  const { lesson, edits } = app;
+  const movable = lesson?.movable;
   if (movable?.id !== body || app.building || !Number.isFinite(value)) return;
   const { min, max } = movable;
   const along = Math.round(Math.min(Math.max(value, min), max) * 100) / 100;
-  if (app.edits[body] === along) return;
-  clearError();
-  app.edits = { ...app.edits, [body]: along };
-  app.fromCase = undefined;
-  app.buildSession();
-  app.markChanged();
+  if (edits[body] === along) return;
+  app.clearError();
+  buildSession(app, { edits: { ...edits, [body]: along }, values: app.params });
+  app.work.markChanged();
+  app.refreshUi();
+}
+
+/** Sets the experiment up as the lesson's ready example has it, whatever was set before. */
+export function applyExample(app: LabApp, id: string): void {
+  const example = app.pack?.experiment.expected.find(one => one.id === id);
+  if (!example || app.building) return;
+  buildSession(app, { values: example.parameters, fromCase: id });
+  app.setStatus(labText(app.lang, "paramChanged"));
+  app.work.markChanged();
   app.refreshUi();
 }
 
 /** Brings the controls, the diagram and the stage in line with the parameters. */
 function showParameters(app: LabApp): void {
-  const { view, session, editedPack } = app;
+  const { view, lesson } = app;
   app.syncParamInputs();
-  app.syncReference();
-  if (!view || !session || !editedPack) return;
-  if (visualsUseParams(editedPack.scene)) view.updateVisuals(app.drawnPack().scene);
-  app.redrawDesign();
-  view.applyPoses(session.bodies());
+  if (!lesson) return;
+  lesson.reference?.refresh();
+  if (!view) return;
+  if (visualsUseParams(lesson.guided.pack.scene)) view.updateVisuals(drawnPack(app, lesson).scene);
+  redrawDesign(app);
+  showGuidedRun(app);
+}
+
+/** Lets the stage show where the lesson's own run is. */
+export function showGuidedRun({ view, lesson }: LabApp): void {
+  if (view && lesson) showRun(view, lesson.pack, lesson.guided.session);
 }

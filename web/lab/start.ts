@@ -3,17 +3,22 @@ import { startLanguage } from "../i18n/languageChoice.ts";
 import { byId } from "../page/dom.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
-import { parseAddress } from "./address.ts";
+import { hideLibrary, parseAddress, route, studentLinkNow } from "./address.ts";
 import type { LabApp } from "./app.ts";
-import { labBasePath } from "./catalog.ts";
+import { runBench } from "./benchmark.ts";
+import { labBasePath, loadCatalog } from "./catalog.ts";
 import { ClassroomBar } from "./classroom.ts";
+import { onVisibility, openFiles, wire } from "./controls.ts";
 import { wirePointer } from "./drags.ts";
 import { asGraphicsSetting, storedGraphicsSetting } from "./graphics.ts";
 import { HomeScreen } from "./home.ts";
+import { testHook } from "./hook.ts";
 import { watchLayout } from "./layout.ts";
 import { LibraryScreen } from "./library.ts";
-import { startOffline } from "./offline.ts";
+import { loop } from "./loop.ts";
 import { LessonSheet } from "./panel/sheet.ts";
+import { onPreviewMessage } from "./preview.ts";
+import { onPause, onReset, onStart, onStep } from "./running.ts";
 import { warmUp } from "./warmUp.ts";
 
 /** Brings the page up; everything that a learner can reach works when it resolves. */
@@ -23,30 +28,30 @@ export async function start(app: LabApp): Promise<void> {
   installWebPlatform();
   app.lang = startLanguage(query.get("lang"));
   // the library's list and the texts travel together
-  const catalogued = app.loadCatalog();
+  const catalogued = loadCatalog(app);
   await app.ensureLanguage(app.lang);
 
   await decideEnvironment(app, query);
   chooseGraphics(app, query);
-  app.wire();
+  wire(app);
   makeScreens(app, query);
 
   await catalogued;
-  if (app.native && !app.preview) app.keptFiles = new Set(app.catalog.map(e => e.file));
+  if (app.native && !app.preview) app.offline.kept = new Set(app.catalog.map(e => e.file));
   app.translate();
   if (!app.preview) void app.homeUi.refresh();
 
   const routed = followAddress(app);
-  startOffline(app, routed);
+  if (app.bench === undefined) void app.offline.start(routed);
   watchLayout(app);
   app.resize();
-  requestAnimationFrame(now => app.loop(now));
-  document.addEventListener("visibilitychange", () => app.onVisibility());
+  requestAnimationFrame(now => loop(app, now));
+  document.addEventListener("visibilitychange", () => onVisibility(app));
 
   app.readyMs = performance.now();
   app.viewOpened = openView(app, query);
-  (window as { __vorn?: object }).__vorn = app.testHook();
-  if (app.bench) void app.runBench(query);
+  (window as { __vorn?: object }).__vorn = testHook(app);
+  if (app.bench) void runBench(app, query);
   // what fails here fails again, and is told, when a lesson is opened
   else if (!app.preview) routed.then(() => warmUp(app)).catch(() => {});
   if (app.preview) {
@@ -56,8 +61,16 @@ export async function start(app: LabApp): Promise<void> {
 
 /** What a page framed by an author's or a translator's page doesn't offer. */
 const hiddenInPreview = [
-  ..."btnOpen samples btnSave btnLoad btnMore btnStudio mStudio".split(" "),
-  ..."projectCard btnLibrary btnClass".split(" "),
+  "btnOpen",
+  "samples",
+  "btnSave",
+  "btnLoad",
+  "btnMore",
+  "btnStudio",
+  "mStudio",
+  "projectCard",
+  "btnLibrary",
+  "btnClass",
 ];
 
 async function decideEnvironment(app: LabApp, query: URLSearchParams): Promise<void> {
@@ -73,19 +86,19 @@ async function decideEnvironment(app: LabApp, query: URLSearchParams): Promise<v
   if (app.preview) {
     document.body.classList.add("preview");
     for (const id of hiddenInPreview) byId(id).hidden = true;
-    window.addEventListener("message", event => app.onPreviewMessage(event));
+    window.addEventListener("message", event => onPreviewMessage(app, event));
   } else if (app.native && !app.customStore) {
     const bridge = nativeProjectBridge(globalThis);
-    if (bridge) await app.useNativeStore(bridge);
+    if (bridge) await app.work.useNativeStore(bridge);
   }
 }
 
 function chooseGraphics(app: LabApp, query: URLSearchParams): void {
   const asked = query.get("low") === "1" ? "low" : query.get("gfx");
-  app.gfxSetting = asked === null ? storedGraphicsSetting() : asGraphicsSetting(asked);
-  app.low = app.decideGraphics().low;
+  app.graphics.setting = asked === null ? storedGraphicsSetting() : asGraphicsSetting(asked);
+  app.graphics.low = app.graphics.decide();
   const limit = query.get("maxfps");
-  if (limit) app.minFrameMs = 1000 / Math.max(1, Number(limit));
+  if (limit) app.frames.minMs = 1000 / Math.max(1, Number(limit));
 }
 
 /**
@@ -100,18 +113,14 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
   if (query.get("webgl") === "off") return without();
   try {
     const { View3D } = await import("../tools/stage/view3d.ts");
-    const view = new View3D(byId<HTMLCanvasElement>("gl"), app.low, lost =>
+    const view = new View3D(byId<HTMLCanvasElement>("gl"), app.graphics.low, lost =>
       app.setStatus(labText(app.lang, lost ? "ctxLost" : "ctxBack")),
     );
     view.forceRender = app.bench !== undefined;
     app.view = view;
-    if (app.gfxSetting === "auto") {
-      // only the renderer's name tells a software renderer
-      app.low = app.decideGraphics(view.rendererName()).low;
-      if (app.low !== view.lowGraphics) view.setLow(app.low);
-      app.refreshGfxNote();
-    }
-    document.body.classList.toggle("lowgfx", app.low);
+    // only the renderer's name tells a software renderer
+    app.graphics.switchView(app.graphics.decide(view.rendererName()));
+    app.graphics.renderNote();
     wirePointer(app);
     byId("viewbar").hidden = !app.pack;
     app.resize();
@@ -128,20 +137,20 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     lang,
     entries,
     open: entry => app.openSample(entry.file),
-    close: () => app.hideLibrary(),
+    close: () => hideLibrary(app),
     direction: () => {
-      if (!app.pack) app.address("push");
+      if (!app.pack) app.writeAddress("push");
     },
-    kept: () => app.keptFiles,
+    kept: () => app.offline.kept,
   });
   app.homeUi = new HomeScreen({
     lang,
     entries,
     open: (entry, mode) => app.openSample(entry.file, { mode }),
-    saved: () => app.savedWork(),
-    continueWork: () => app.loadProject(),
+    saved: () => app.work.savedWork(),
+    continueWork: () => app.work.loadProject(),
     classroom: () => app.classroom.set(true),
-    files: () => app.openFiles(),
+    files: () => openFiles(app),
     studioHref: () => byId<HTMLAnchorElement>("btnStudio").href,
   });
   if (!app.preview) {
@@ -149,6 +158,7 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     empty.prepend(app.homeUi.upper, app.libUi.root, app.homeUi.lower);
     empty.classList.add("with-library");
     document.body.classList.add("home", "library-open");
+    app.libraryOpen = true;
   }
 
   app.sheet = new LessonSheet({
@@ -160,18 +170,15 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
   app.classroom = new ClassroomBar({
     lang,
     hasLesson: () => app.pack !== undefined,
-    studentLink: () => app.studentLinkNow(),
+    studentLink: () => studentLinkNow(app),
     pauseOrResume: () => {
       const state = app.runState();
-      if (state === "running" || state === "paused") app.onPause();
-      else app.onStart();
+      if (state === "running" || state === "paused") onPause(app);
+      else onStart(app);
     },
-    step: () => app.onStep(),
-    reset: () => app.onReset(),
-    changed: () => {
-      app.updateReadouts();
-      app.refreshUi();
-    },
+    step: () => onStep(app),
+    reset: () => onReset(app),
+    changed: () => app.refreshUi(),
     status: text => app.setStatus(text),
     presenting: on => {
       if (on) app.sheet.show("results");
@@ -187,6 +194,6 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
 async function followAddress(app: LabApp): Promise<void> {
   if (app.preview || app.bench !== undefined) return;
   const address = () => parseAddress(location.pathname, location.search, labBasePath);
-  window.addEventListener("popstate", () => app.route(address(), "none"));
-  await app.route(address(), "replace");
+  window.addEventListener("popstate", () => route(app, address(), "none"));
+  await route(app, address(), "replace");
 }

@@ -5,21 +5,26 @@ import { byId, setText } from "../page/dom.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import { showToast, type ToastKind } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
+import { openFiles } from "./controls.ts";
 
-/** Shows a message in the status line. */
-export function setStatus(text: string, error = false): void {
-  const line = byId("status");
-  setText(line, text);
-  line.className = error ? "error" : "";
+/** What the status line says. */
+export interface Said {
+  text: string;
+  /** The last action was refused, and the text says why. */
+  refused: boolean;
 }
 
-/** Takes an error away that no longer holds. */
-export function clearError(): void {
-  if (byId("status").className === "error") setStatus("");
+/** Shows a message in the status line. */
+export function setStatus(app: LabApp, text: string, refused = false): void {
+  app.said = { text, refused };
+  const line = byId("status");
+  setText(line, text);
+  line.className = refused ? "error" : "";
 }
 
 /** "Label: file name", the name kept from translation and from right-to-left order. */
-export function setStatusFile(label: string, fileName: string): void {
+export function setStatusFile(app: LabApp, label: string, fileName: string): void {
+  app.said = { text: `${label}: ${fileName}`, refused: false };
   const name = document.createElement("span");
   name.translate = false;
   name.dir = "ltr";
@@ -34,7 +39,7 @@ export function say(app: LabApp, text: string, kind: ToastKind = "info", details
   if (text === "") return;
   const action =
     details && kind === "bad"
-      ? { label: labText(app.lang, "nav_details"), run: () => app.openFiles("reportCard") }
+      ? { label: labText(app.lang, "nav_details"), run: () => openFiles(app, "reportCard") }
       : undefined;
   showToast(text, kind, action ? { action } : {});
 }
@@ -42,16 +47,16 @@ export function say(app: LabApp, text: string, kind: ToastKind = "info", details
 /** Shows a message where it is seen even if the library or a dialog covers the status line. */
 export function tell(app: LabApp, text: string, kind?: ToastKind): void {
   app.setStatus(text, kind === "bad");
-  app.say(text, kind);
+  say(app, text, kind);
 }
 
 /** Shows that an import, a save or an export was refused; the package check has the details. */
 export function fail(app: LabApp, error: PackProblem, text?: string): void {
-  app.importsRejected++;
-  app.lastError = error;
+  app.imports.rejected++;
+  app.imports.lastError = error;
   const shown = text ?? `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
   app.setStatus(shown, true);
-  app.say(shown, "bad", true);
+  say(app, shown, "bad", true);
   app.renderReport();
   byId<HTMLDetailsElement>("reportCard").open = true;
 }

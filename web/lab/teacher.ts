@@ -8,6 +8,7 @@ import { formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../page/dom.ts";
 import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
+import { removeLessonTranslation, translationState } from "./translations.ts";
 
 /** A lesson as its teacher prepares it, in the teacher's language. */
 export interface TeacherSummary {
@@ -116,14 +117,14 @@ async function checkExamples(app: LabApp, pack: LessonPack): Promise<void> {
   const check: CaseCheck = { running: true, passed: new Map() };
   caseChecks.set(pack, check);
   for (const { id } of pack.experiment.expected) {
-    app.renderTeacher();
+    renderTeacher(app);
     // the page answers between two runs, and the learner may leave the lesson
     await new Promise(resolve => setTimeout(resolve));
     if (app.pack !== pack) return;
     check.passed.set(id, reproduces(app, pack, id));
   }
   check.running = false;
-  app.renderTeacher();
+  renderTeacher(app);
 }
 
 function reproduces(app: LabApp, pack: LessonPack, id: string): boolean {
@@ -239,9 +240,9 @@ function translationsText(app: LabApp) {
     const { locale, translators } = translation;
     const name = autonymOf(locale);
     const who = translators.map(person => person.name).join(", ");
-    const state = app.translationState(translation);
+    const state = translationState(app, translation);
     return html`<li>${labText(lang, "trLine", { lang: name, state, who })}
       <button type="button" class="btn" aria-label=${labText(lang, "trRemoveLabel", { lang: name })}
-        @click=${() => app.removeLessonTranslation(locale)}>${labText(lang, "trRemove")}</button></li>`;
+        @click=${() => removeLessonTranslation(app, locale)}>${labText(lang, "trRemove")}</button></li>`;
   })}</ul>`;
 }

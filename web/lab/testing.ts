@@ -1,12 +1,22 @@
 import { vi } from "vitest";
 import { createEngineRegistry } from "../../core/src/engines/index.ts";
+import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
 import { LabApp } from "./app.ts";
 
 /** Stands for whatever the page has under an id. */
 function element() {
-  const classList = { add() {}, remove() {}, toggle: () => false, contains: () => false };
-  return { style: {}, dataset: {}, hidden: false, classList, contains: () => false, focus() {} };
+  const nothing = () => {};
+  return {
+    style: {},
+    dataset: {},
+    hidden: false,
+    classList: { add: nothing, remove: nothing, toggle: () => false, contains: () => false },
+    contains: () => false,
+    focus: nothing,
+    removeAttribute: nothing,
+    replaceChildren: nothing,
+  };
 }
 
 /** A project store in memory that keeps every save. */
@@ -38,19 +48,22 @@ export function pagelessLab(store = new MemoryStore()) {
   const app = new LabApp(store);
   app.registry = createEngineRegistry();
   const said: string[] = [];
-  const drawing = [
-    ...["translate", "refreshUi", "resize", "libraryShown", "address", "say"],
-    ...["renderReport", "renderFlow", "renderSaveState", "updateDiag", "updateReadouts"],
-    ...["buildParamUi", "syncParamInputs"],
-  ];
   const nothing = () => {};
-  Object.assign(app, Object.fromEntries(drawing.map(name => [name, nothing])), {
+  Object.assign(app, {
+    ...{ translate: nothing, refreshUi: nothing, renderFlow: nothing, resize: nothing },
+    ...{ syncParamInputs: nothing, renderReport: nothing, writeAddress: nothing },
     ensureLanguage: async () => true,
     setStatus: (text: string) => said.push(text),
     setStatusFile: (label: string, name: string) => said.push(`${label}: ${name}`),
+    tell: (text: string) => said.push(text),
+    fail: (error: PackProblem, text = error.code) => {
+      app.imports.lastError = error;
+      said.push(text);
+    },
     library: { forPack: async () => [], put: async () => {}, remove: async () => {} },
     sheet: { show: nothing },
     classroom: { on: false },
   });
+  app.work.renderSaveState = nothing;
   return { app, store, said };
 }

@@ -12,6 +12,7 @@ import {
 import type { ProjectRecord } from "../platform/index.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
+import type { OpenLesson } from "./openLesson.ts";
 import { problemOf } from "./status.ts";
 
 /** Adds a language to the open lesson, now and whenever the lesson is opened on this device. */
@@ -20,25 +21,26 @@ export async function importTranslation(
   bytes: Uint8Array,
   name: string,
 ): Promise<boolean> {
-  const { pack } = app;
+  const { lesson } = app;
   let translation: LessonTranslation;
   try {
-    if (!pack) {
+    if (!lesson) {
       const message = "open the lesson the translation is for first";
       throw new VornError("TRANSLATION_NO_LESSON", message);
     }
-    translation = loadLessonTranslation(bytes, ownPack(pack, app.ownLocales)).translation;
+    translation = loadLessonTranslation(bytes, ownPack(lesson)).translation;
   } catch (error) {
     const problem = { ...problemOf(error, "TRANSLATION_INVALID", name), where: name };
     app.fail(problem, `${labText(app.lang, "trRejected")}: ${errorText(app.lang, problem.code)}`);
     return false;
   }
   const { locale } = translation;
-  dropTranslationLocale(pack, locale, app.ownLocales);
+  const { pack, ownLocales } = lesson;
+  dropTranslationLocale(pack, locale, ownLocales);
   applyLessonTranslation(pack, translation);
-  app.translations = [...app.translations.filter(t => t.locale !== locale), translation];
+  lesson.translations = [...lesson.translations.filter(t => t.locale !== locale), translation];
   translationsChanged(app);
-  const state = app.translationState(translation);
+  const state = translationState(app, translation);
   app.setStatus(labText(app.lang, "trAdded", { name: autonymOf(locale), state }));
 
   if (app.preview) return true;
@@ -52,10 +54,11 @@ export async function importTranslation(
 }
 
 export async function removeLessonTranslation(app: LabApp, tag: string): Promise<void> {
-  const { pack } = app;
-  if (!pack || !app.translations.some(t => t.locale === tag)) return;
-  dropTranslationLocale(pack, tag, app.ownLocales);
-  app.translations = app.translations.filter(t => t.locale !== tag);
+  const { lesson } = app;
+  if (!lesson?.translations.some(t => t.locale === tag)) return;
+  const { pack, ownLocales } = lesson;
+  dropTranslationLocale(pack, tag, ownLocales);
+  lesson.translations = lesson.translations.filter(t => t.locale !== tag);
   translationsChanged(app);
   app.setStatus(labText(app.lang, "trRemoved", { name: autonymOf(tag) }));
   try {
@@ -66,9 +69,9 @@ export async function removeLessonTranslation(app: LabApp, tag: string): Promise
 }
 
 function translationsChanged(app: LabApp): void {
-  app.shown.clear();
-  app.markChanged();
-  app.autosaveSoon();
+  app.panel.shown.clear();
+  app.work.markChanged();
+  app.work.autosaveSoon();
   app.translate();
 }
 
@@ -107,7 +110,7 @@ export async function loadTranslations(
  * The lesson as its author made it: a new translation is judged against this, so that it may
  * replace an added language but never one of the lesson's own.
  */
-function ownPack(pack: LessonPack, ownLocales: readonly string[]): LessonPack {
+function ownPack({ pack, ownLocales }: OpenLesson): LessonPack {
   return {
     ...pack,
     manifest: { ...pack.manifest, locales: [...ownLocales] },

@@ -2,7 +2,7 @@ import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath } from "./catalog.ts";
-import { makeGuidedRun } from "./running.ts";
+import { makeLessonRun } from "./running.ts";
 
 /**
  * Makes a visit's first lesson open as quickly as the next ones: while the learner still looks for
@@ -28,8 +28,8 @@ export async function warmUp(app: LabApp): Promise<void> {
     () => new Intl.ListFormat(app.lang),
     () => app.viewOpened,
     async () => {
-      if (!pack || app.busy) return;
-      const { session } = makeGuidedRun(app, pack, { edits: {}, movable: undefined });
+      if (!pack || app.imports.busy) return;
+      const { session } = makeLessonRun(app, pack, { movable: undefined });
       const scene = resolveVisualLinks(pack.scene, pack.mechanism, session.parameters);
       // it stays there, unseen, until a lesson takes its place
       await app.view?.load({ scene, files: pack.files }, session.bodies());
@@ -37,7 +37,7 @@ export async function warmUp(app: LabApp): Promise<void> {
   ];
   for (const step of steps) {
     await idle();
-    if (app.pack || app.busy) return;
+    if (app.pack || app.imports.busy) return;
     await step();
   }
 }

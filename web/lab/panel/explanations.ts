@@ -105,6 +105,6 @@ function selectionLine(app: LabApp): string {
     const kilograms = resolveNumber(body.mass, params, body.id);
     mass = `, ${text("mass")} ${formatPlainNumber(roundTo(kilograms, 6))} kg`;
   }
-  const hint = app.tools.find(tool => tool.body === selected)?.hint;
+  const hint = app.lesson?.tools.find(tool => tool.body === selected)?.hint;
   return `${text("selected")}: ${name} (${kind}${mass}).${hint ? ` ${hint}` : ""}`;
 }

@@ -73,10 +73,10 @@ export function flowNow(app: LabApp): ({ phase: FlowPhase } & FlowMessage) | nul
 }
 
 function flowFacts(app: LabApp): FlowFacts | null {
-  const { pack, lang, session, controls, measured } = app;
+  const { pack, lang, session, said } = app;
+  const { controls, measured } = app.panel;
   if (!pack) return null;
-  const status = byId("status");
-  const refused = status.classList.contains("error") ? (status.textContent ?? "") : "";
+  const refused = said.refused ? said.text : "";
   const editor = app.building ? app.editor : undefined;
   const common = { run: session?.state ?? "idle", building: editor !== undefined } as const;
   if (!editor) {
@@ -144,8 +144,8 @@ export function renderFlow(app: LabApp): void {
   const now = flowNow(app);
   const hint = now ? labText(lang, now.key, now.vars) : "";
   const shown = now ? [lang, now.phase, hint].join("|") : "";
-  if (app.shown.get("flow") === shown) return;
-  app.shown.set("flow", shown);
+  if (app.panel.shown.get("flow") === shown) return;
+  app.panel.shown.set("flow", shown);
 
   const list = byId("flow");
   setHidden(list, !now);

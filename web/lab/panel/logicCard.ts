@@ -10,6 +10,7 @@ import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
 import type { LogicCardSource } from "../../tools/editing/lessonEditor.ts";
 import type { LabApp } from "../app.ts";
+import { setParam } from "../running.ts";
 
 type Bit = 0 | 1;
 
@@ -41,7 +42,7 @@ export function logicInput(app: LabApp, id: string, value: Bit): void {
     session.setInput(id, value);
     app.refreshUi();
   } else if (isParamRef(input.initial)) {
-    app.setParam(input.initial.$param, value);
+    setParam(app, input.initial.$param, value);
   }
 }
 
@@ -50,12 +51,10 @@ export function showLogic(app: LabApp): void {
   setHidden(byId("logicCard"), !source);
   if (!source) return;
   const { doc, state, pending, running } = source;
-  // a scene that was loaded since has to learn them too
-  if (!app.building) app.view?.applySignals(signal => logicSignalValue(doc, state, signal));
 
   const shown = JSON.stringify([doc, state, pending, running, app.lang]);
-  if (app.shown.get("logic") === shown) return;
-  app.shown.set("logic", shown);
+  if (app.panel.shown.get("logic") === shown) return;
+  app.panel.shown.set("logic", shown);
 
   setText(byId("hLogic"), labText(app.lang, "hLogic"));
   setText(byId("hGates"), labText(app.lang, "hGates"));
@@ -108,7 +107,7 @@ function inputButton(app: LabApp, source: LogicCardSource, part: LogicComponent)
   if (!push) {
     return html`<button id="li_${id}" type="button" class="sig-in ${kind}" aria-pressed=${next === 1}
       title=${title} ?disabled=${disabled}
-      @click=${() => app.logicInput(id, next === 1 ? 0 : 1)}>${content}</button>`;
+      @click=${() => logicInput(app, id, next === 1 ? 0 : 1)}>${content}</button>`;
   }
   const press = (event: Event) => pressPush(app, id, event.currentTarget);
   const release = (event: Event) => releasePush(app, id, event.currentTarget);
@@ -133,7 +132,7 @@ const pressedInRun = new WeakSet<EventTarget>();
 
 function pressPush(app: LabApp, id: string, button: EventTarget | null): void {
   if (button && app.session?.state === "running") pressedInRun.add(button);
-  app.logicInput(id, 1);
+  logicInput(app, id, 1);
 }
 
 function releasePush(app: LabApp, id: string, button: EventTarget | null): void {
@@ -142,7 +141,7 @@ function releasePush(app: LabApp, id: string, button: EventTarget | null): void 
   if (button.getAttribute("aria-pressed") !== "true") return;
   // the press may have ended the run; as a start value the release would wipe out its results
   if (inRun && app.session?.state !== "running") return;
-  app.logicInput(id, 0);
+  logicInput(app, id, 0);
 }
 
 const gateTypes: ReadonlySet<string> = new Set(["and", "or", "not", "xor", "clock", "dff"]);

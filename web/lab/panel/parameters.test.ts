@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { samplePack, slopeParameters, slopeScene } from "../../../core/src/testing/loadedPack.ts";
+import { adopt } from "../adoption.ts";
+import { applyExample, setEdit, setParam } from "../running.ts";
 import { pagelessLab } from "../testing.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -14,16 +16,20 @@ test("a ready example runs as the lesson has it, whatever the learner set before
     schemaVersion: "0.1" as const,
     tools: [{ type: "slide-start" as const, body: cube, min: -2, max: 2 }],
   };
-  await app.adopt(samplePack({ scene, experiment: { parameters, expected: [steep] }, lesson }), {});
+  await adopt(
+    app,
+    samplePack({ scene, experiment: { parameters, expected: [steep] }, lesson }),
+    {},
+  );
   const defaults = { ...app.params };
   const [other] = parameters.filter(({ id }) => id !== "angle");
-  app.setParam(other!.id, other!.max);
-  app.setEdit(cube, 1);
-  app.saves.stored();
+  setParam(app, other!.id, other!.max);
+  setEdit(app, cube, 1);
+  app.work.saves.stored();
 
-  app.applyExample("steep");
+  applyExample(app, "steep");
   expect(app.session?.parameters).toEqual({ ...defaults, angle: 40 });
-  expect([app.edits, app.fromCase, app.saves.state]).toEqual([{}, "steep", "dirty"]);
-  app.setParam("angle", 41);
+  expect([app.edits, app.fromCase, app.work.saves.state]).toEqual([{}, "steep", "dirty"]);
+  setParam(app, "angle", 41);
   expect(app.fromCase).toBeUndefined();
 });

@@ -13,6 +13,7 @@ import {
   snapToControl,
 } from "../../tools/texts/lessonTexts.ts";
 import type { LabApp } from "../app.ts";
+import { setParam } from "../running.ts";
 
 /** A slider without a step of its own moves in this many. */
 const sliderSteps = 200;
@@ -20,7 +21,7 @@ const sliderSteps = 200;
 /** Offers what the lesson lets the learner set, its ready examples and its reference. */
 export function buildParamUi(app: LabApp): void {
   const { pack, lang } = app;
-  app.controls = pack ? parameterControls(pack, lang) : [];
+  app.panel.controls = pack ? parameterControls(pack, lang) : [];
   app.syncParamInputs();
   if (!pack) return;
 
@@ -42,7 +43,7 @@ export function buildParamUi(app: LabApp): void {
 
 /** Shows the parameters' present values in their controls. */
 export function syncParamInputs(app: LabApp): void {
-  const rows = app.controls.map(control => {
+  const rows = app.panel.controls.map(control => {
     const value = app.params[control.id];
     return value === undefined ? nothing : controlRow(app, control, value);
   });
@@ -62,7 +63,7 @@ function controlRow(app: LabApp, control: ParameterControl, value: number) {
 
 function inputs(app: LabApp, control: ParameterControl, value: number, name: string) {
   const { id } = control;
-  const set = (next: number) => app.setParam(id, next);
+  const set = (next: number) => setParam(app, id, next);
   const input = (event: Event) => event.currentTarget as HTMLInputElement;
   const snapped = snapToControl(control, value);
   switch (control.kind) {
@@ -95,7 +96,7 @@ function numberInputs(
 ) {
   const { id, min, max, step, presets, kind } = control;
   const set = (next: number) => {
-    if (Number.isFinite(next)) app.setParam(id, next);
+    if (Number.isFinite(next)) setParam(app, id, next);
   };
   const asText = (number: number) => String(roundTo(number, 6));
   const number = (event: Event) => event.currentTarget as HTMLInputElement;
@@ -123,16 +124,4 @@ function numberInputs(
           )}</div>`
         : nothing
     }`;
-}
-
-/** Sets the experiment up as the lesson's ready example has it, whatever was set before. */
-export function applyExample(app: LabApp, id: string): void {
-  const example = app.pack?.experiment.expected.find(one => one.id === id);
-  if (!example || !app.session || app.building) return;
-  app.edits = {};
-  app.buildSession(example.parameters);
-  app.fromCase = id;
-  app.setStatus(labText(app.lang, "paramChanged"));
-  app.markChanged();
-  app.refreshUi();
 }

@@ -1,24 +1,18 @@
 import { html, nothing, render } from "lit-html";
-import type { ProgramDesign } from "../../../core/src/engines/automation/document.ts";
-import type { ProgramReport } from "../../../core/src/engines/automation/machine.ts";
-import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
-import type { RobotReport } from "../../../core/src/engines/robotics/simulation.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
+import { designKindScenes } from "../../tools/design/kinds.ts";
+import type { ProgramRun } from "../../tools/design/program/run.ts";
 import { programStateName, programWords } from "../../tools/design/program/texts.ts";
 import type { LabApp } from "../app.ts";
 import { shownDesign } from "./shownDesign.ts";
 
-/** What the program card shows: a program of its own or the one that drives a robot. */
-export interface ProgramCardSource {
-  doc: ProgramDesign;
-  report: ProgramReport | null;
-  /** The inputs that a robot's sensors feed. */
-  sensed: ReadonlySet<string>;
+/** The program that the card shows, and what its run makes of it. */
+export interface ProgramCardSource extends ProgramRun {
   values: DesignValueMap | null;
   running: boolean;
 }
@@ -26,16 +20,14 @@ export interface ProgramCardSource {
 export function programSource(app: LabApp): ProgramCardSource | null {
   const { session } = app;
   const design = shownDesign(app)?.design;
-  if (design?.kind !== "program" && design?.kind !== "robot") return null;
+  const program = design && designKindScenes.get(design.kind)?.program;
+  if (!program) return null;
   const state = session?.designState();
-  const rest = { values: state?.values ?? null, running: session?.state === "running" };
-  if (design.kind === "program") {
-    const report = (state?.design as ProgramReport | undefined) ?? null;
-    return { doc: design as ProgramDesign, report, sensed: new Set(), ...rest };
-  }
-  const { program, links } = design as RobotDesign;
-  const report = (state?.design as RobotReport | undefined)?.program ?? null;
-  return { doc: program, report, sensed: new Set(links.sensors?.map(s => s.input)), ...rest };
+  return {
+    ...program(design, state?.design ?? null),
+    values: state?.values ?? null,
+    running: session?.state === "running",
+  };
 }
 
 export function showProgram(app: LabApp): void {
@@ -43,11 +35,7 @@ export function showProgram(app: LabApp): void {
   const source = programSource(app);
   setHidden(byId("progCard"), !source);
   if (!source || !pack) return;
-  const { doc, report, values } = source;
-  if (values) {
-    const lit = new Map(Object.entries(values));
-    app.view?.applySignals(signal => ((lit.get(signal) ?? 0) > 0 ? 1 : 0));
-  }
+  const { doc, report } = source;
 
   const { inputs, outputs, variables } = doc;
   const { pending = {} } = session ?? {};
@@ -55,8 +43,8 @@ export function showProgram(app: LabApp): void {
     ...[report, source.running, lang, pending],
     ...[inputs, outputs, variables],
   ]);
-  if (app.shown.get("program") === shown) return;
-  app.shown.set("program", shown);
+  if (app.panel.shown.get("program") === shown) return;
+  app.panel.shown.set("program", shown);
 
   setText(byId("hProg"), labText(lang, "pg_card"));
   setText(

@@ -1,5 +1,4 @@
 import { html, nothing, render } from "lit-html";
-import type { CircuitSolution } from "../../../core/src/engines/electrical-dc/solve.ts";
 import { pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
@@ -23,8 +22,8 @@ export interface Readout {
 
 /** Takes over the names of the lesson's measurements in the page's language. */
 export function buildReadoutRows(app: LabApp): void {
-  app.measured = app.pack ? measurementRows(app.pack, app.lang) : [];
-  app.updateReadouts();
+  app.panel.measured = app.pack ? measurementRows(app.pack, app.lang) : [];
+  updateReadouts(app);
 }
 
 /** The run's measurements, once it has made a step. */
@@ -45,7 +44,7 @@ export function readoutsNow(app: LabApp): Readout[] {
   const values = measuredValues(app);
   const words = specialValueWords(app.lang);
   const moving = app.session?.state === "running";
-  return app.measured.map(row => ({
+  return app.panel.measured.map(row => ({
     id: row.id,
     label: row.label,
     value: app.classroom.answersHidden ? "?" : values ? valueText(row, values, words, moving) : "-",
@@ -65,9 +64,9 @@ function valueText(
   return quantity(value, unitId, moving);
 }
 
-/** Shows what is measured now: in the results, over the stage, and in the glow of the lamps. */
+/** Shows what is measured now, in the results and over the stage. */
 export function updateReadouts(app: LabApp): void {
-  const { pack, session, view, building, lang } = app;
+  const { pack, session, building, lang } = app;
   const rows = readoutsNow(app);
   const hidden = app.classroom.answersHidden ? labText(lang, "cls_hiddenValue") : nothing;
   render(
@@ -88,9 +87,4 @@ export function updateReadouts(app: LabApp): void {
     byId("resultsStrip"),
   );
   setHidden(byId("resultsStrip"), strip.length === 0);
-
-  if (!pack?.circuit || building) return;
-  const solution = session?.lastState?.circuit as CircuitSolution | undefined;
-  const readings = new Map(Object.entries(solution?.components ?? {}));
-  view?.applyLamps(component => readings.get(component)?.power);
 }

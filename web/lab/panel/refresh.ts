@@ -3,28 +3,34 @@ import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
 import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
+import { renderExplanations } from "./explanations.ts";
+import { showLogic } from "./logicCard.ts";
+import { showProgram } from "./programCard.ts";
+import { updateReadouts } from "./readouts.ts";
+import { renderSceneText } from "./sceneText.ts";
 import { renderTaskCard } from "./taskCard.ts";
+import { showThermal } from "./thermalCard.ts";
 
 /**
  * Brings the whole panel up to date. It runs on every frame in which a run goes on: each part
  * writes only what has changed.
  */
 export function refreshUi(app: LabApp): void {
-  app.showLogic();
-  app.showProgram();
-  app.showThermal();
+  showLogic(app);
+  showProgram(app);
+  showThermal(app);
   refreshRunBar(app);
   refreshModes(app);
   refreshCards(app);
   renderTaskCard(app);
-  app.renderExplanations();
-  app.updateReadouts();
+  renderExplanations(app);
+  updateReadouts(app);
   app.renderFlow();
-  app.renderSceneText();
+  renderSceneText(app);
   app.sheet.update({
     lesson: app.pack !== undefined,
     building: app.building,
-    teacher: !byId("teacherCard").hidden && !app.classroom.on,
+    teacher: app.pack !== undefined && !app.classroom.on,
   });
   markResults(app);
 }
@@ -92,18 +98,23 @@ function refreshModes(app: LabApp): void {
   choice("v2d", plane ?? false, viewMode === "2d" && !editorShown);
 }
 
-function refreshCards({ building, editor, controls, selected }: LabApp): void {
+function refreshCards({ building, editor, refView, pack, panel, selected }: LabApp): void {
   setHidden(byId("bChallengesCard"), !building);
   setHidden(byId("bResultsCard"), !building);
   setHidden(byId("bMechCard"), !building || !editor?.plane);
-  if (!building) setHidden(byId("bSelectedCard"), true);
+  // the drawing of a design has parts to select, and fills the card itself
+  const selects = building || (refView !== undefined && pack?.design !== undefined);
+  if (!selects) setHidden(byId("bSelectedCard"), true);
   setHidden(byId("readoutsCard"), building);
-  setHidden(byId("paramsCard"), building || (controls.length === 0 && selected === undefined));
+  setHidden(
+    byId("paramsCard"),
+    building || (panel.controls.length === 0 && selected === undefined),
+  );
 }
 
 /** Draws attention to the results when a run has just ended. */
 function markResults(app: LabApp): void {
   const state = app.runState();
-  if (state === "stopped" && app.shown.get("run") !== state) app.sheet.mark("results");
-  app.shown.set("run", state);
+  if (state === "stopped" && app.panel.shown.get("run") !== state) app.sheet.mark("results");
+  app.panel.shown.set("run", state);
 }

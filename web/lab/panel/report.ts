@@ -7,7 +7,8 @@ import type { LabApp } from "../app.ts";
 
 /** Shows how the last file passed the package check, and what was refused last. */
 export function renderReport(app: LabApp): void {
-  const { report, lastError, lang } = app;
+  const { lang } = app;
+  const { report, lastError } = app.imports;
   render(
     html`${report?.checks.map(check => checkRow(report, check, lang))}${
       lastError

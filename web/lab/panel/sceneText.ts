@@ -26,12 +26,12 @@ function describe(app: LabApp): unknown[] {
   const title = inLesson(packText(pack, pack.manifest.titleKey, lang));
   if (app.building) {
     const results = shown("bResults").slice(0, resultsLength);
-    return [title, ...[shown("flowHint"), shown("status"), results].filter(text => text !== "")];
+    return [title, ...[shown("flowHint"), app.said.text, results].filter(text => text !== "")];
   }
   const state = app.runState();
   const sentences: unknown[] = [title, shown("flowHint"), labText(lang, `state_${state}`)];
   // values that change all the time would be read out all the time
-  if (state !== "running" && app.measured.length > 0) {
+  if (state !== "running" && app.panel.measured.length > 0) {
     sentences.push(
       readoutsNow(app).map(({ label, value }, i) => [
         i > 0 ? "; " : "",

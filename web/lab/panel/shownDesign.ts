@@ -1,8 +1,7 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
-import { VornError } from "../../../core/src/protocol/error.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
-import { resolveDesignParams } from "../../../core/src/run/resolve.ts";
 import type { LabApp } from "../app.ts";
+import { designNow } from "../stage.ts";
 
 /** The design that the page is about, with its latest report. */
 export interface ShownDesign {
@@ -13,14 +12,7 @@ export interface ShownDesign {
 /** The learner's design while building, else the lesson's own with the parameters filled in. */
 export function shownDesign(app: LabApp): ShownDesign | null {
   if (app.building) return app.editor?.designState?.() ?? null;
-  const { pack, session, params } = app;
-  if (!pack?.design || !session) return null;
-  try {
-    const design = resolveDesignParams(pack.design, params);
-    return { design, report: session.designState()?.design ?? null };
-  } catch (refusal) {
-    // the learner is told at Start
-    if (refusal instanceof VornError) return null;
-    throw refusal;
-  }
+  const { pack, session } = app;
+  const design = pack && session && designNow(pack, session);
+  return design ? { design, report: session.designState()?.design ?? null } : null;
 }

@@ -12,6 +12,7 @@ import { byId, setHidden, setText } from "../../page/dom.ts";
 import { lessonSummary, measurementRows } from "../../tools/texts/lessonTexts.ts";
 import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
+import { translationState } from "../translations.ts";
 
 /** Shows what the lesson is about: its title over the stage and the card with its task. */
 export function renderTaskCard(app: LabApp): void {
@@ -23,8 +24,8 @@ export function renderTaskCard(app: LabApp): void {
   // the marks of foreign texts are made for one language of the page and go with it
   const pageLanguage = document.documentElement.lang;
   const shown = [pack.sha256, lang, pageLanguage, added.join(",")].join("|");
-  if (app.shown.get("task") === shown) return;
-  app.shown.set("task", shown);
+  if (app.panel.shown.get("task") === shown) return;
+  app.panel.shown.set("task", shown);
 
   markLessonTexts(pack, lang);
   const { title, summary, goals, steps } = lessonSummary(pack, lang);
@@ -46,10 +47,10 @@ export function renderTaskCard(app: LabApp): void {
   renderTranslation(app, locale);
 }
 
-function renderNotes({ pack, lang, building }: LabApp): void {
+function renderNotes({ pack, lang, building, editor }: LabApp): void {
   const buildNote = byId("lessonBuildNote");
   setHidden(buildNote, !building);
-  const ready = byId("modeGuided").textContent ?? "";
+  const ready = labText(lang, editor?.guidedKey ?? "modeGuided");
   setText(buildNote, labText(lang, "task_buildNote", { ready }));
 
   const locale = pack && pickPackLocale(pack, lang);
@@ -85,7 +86,7 @@ function renderTranslation(app: LabApp, locale: string): void {
   setHidden(byId("lessonTranslation"), !translation);
   if (!translation) return;
   const who = translation.translators.map(({ name }) => name).join(", ");
-  const state = app.translationState(translation);
+  const state = translationState(app, translation);
   const text = labText(lang, "trCard", { lang: autonymOf(locale), who, state });
   setText(byId("lessonTranslation"), text);
 }

@@ -4,20 +4,26 @@ import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts
 import type { StructureReport } from "../../../core/src/engines/structures/analysis.ts";
 import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
+import type { ThermalReport } from "../../../core/src/engines/thermal/readings.ts";
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { plainMessage, type VornError } from "../../../core/src/protocol/error.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
+import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
-import { controlScene } from "./control/scene.ts";
+import { controlColours, controlScene } from "./control/scene.ts";
 import { fluidScene } from "./fluid/scene.ts";
+import { pressureScaleFormat } from "./fluid/texts.ts";
 import { opticsScene } from "./optics/scene.ts";
 import { pcbScene } from "./pcb/scene.ts";
+import { type ProgramRun, plainProgram, robotProgram } from "./program/run.ts";
 import { programPanelScene } from "./program/scene.ts";
 import { programEngineError, programWords } from "./program/texts.ts";
 import { robotScene } from "./robot/scene.ts";
+import { type ScaleFormat, temperatureScaleFormat } from "./scaleLegend.ts";
 import { trussScene } from "./structure/scene.ts";
 import { structureEngineError } from "./structure/texts.ts";
-import { thermalScene } from "./thermal/scene.ts";
+import { type RunChart, temperatureChart } from "./thermal/chart.ts";
+import { thermalBodyColours, thermalScene } from "./thermal/scene.ts";
 import { thermalEngineError, thermalObjectNamer } from "./thermal/texts.ts";
 
 /** How the stage shows the lesson's own design of one kind. */
@@ -26,6 +32,16 @@ export interface DesignKindScenes {
   scene(design: DesignDocument, low: boolean, state?: DesignReport | null): StageScene;
   /** Whether the picture has the run's state: always, or only what has come of it in the end. */
   shows?: "state" | "outcome";
+  /** The colours by visual that the state of a run gives to the picture. */
+  colours?(design: DesignDocument, state: DesignReport): Readonly<Record<string, Rgb>>;
+  /** What the colours of a run stand for; its state then has a `scale`. */
+  scale?: ScaleFormat;
+  /** How a run went over time. */
+  chart?: RunChart;
+  /** The kind's editor fills the chart card and the scale itself. */
+  editorCharts?: true;
+  /** The program that the design runs. */
+  program?(design: DesignDocument, state: DesignReport | null): ProgramRun;
 }
 
 export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
@@ -41,12 +57,23 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
       shows: "outcome",
     },
   ],
-  ["program", { scene: programPanelScene }],
-  ["robot", { scene: robotScene }],
-  ["thermal", { scene: thermalScene, shows: "state" }],
+  ["program", { scene: programPanelScene, program: plainProgram }],
+  ["robot", { scene: robotScene, program: robotProgram }],
+  [
+    "thermal",
+    {
+      scene: thermalScene,
+      shows: "state",
+      colours: (design: ThermalDesign, { temperatures, scale }: ThermalReport) =>
+        thermalBodyColours(design, temperatures, scale),
+      scale: temperatureScaleFormat,
+      chart: temperatureChart,
+      editorCharts: true,
+    },
+  ],
   ["optics", { scene: opticsScene, shows: "state" }],
-  ["fluid", { scene: fluidScene, shows: "state" }],
-  ["control", { scene: controlScene, shows: "state" }],
+  ["fluid", { scene: fluidScene, shows: "state", scale: pressureScaleFormat }],
+  ["control", { scene: controlScene, shows: "state", colours: controlColours, editorCharts: true }],
 ]);
 
 /** What an engine's refusal means for the lesson's own design, if its kind has words for it. */

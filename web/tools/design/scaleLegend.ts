@@ -12,7 +12,11 @@ export interface ScaleFormat {
   fmt(value: number): string;
 }
 
-const temperatures: ScaleFormat = { unit: "°C", key: "th_scale", fmt: temperatureText };
+export const temperatureScaleFormat: ScaleFormat = {
+  unit: "°C",
+  key: "th_scale",
+  fmt: temperatureText,
+};
 
 /** The ramp's colours at even distances from 0 to 1. */
 export const scaleStops = colourRamp.map((colour, i) => ({
@@ -39,7 +43,7 @@ export function renderScaleLegend(
   element: HTMLElement,
   scale: readonly [low: number, high: number] | null | undefined,
   lang: string,
-  { unit, key, fmt }: ScaleFormat = temperatures,
+  { unit, key, fmt }: ScaleFormat = temperatureScaleFormat,
 ): void {
   if (element.hidden !== !scale) element.hidden = !scale;
   if (!scale) return;

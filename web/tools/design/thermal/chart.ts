@@ -1,14 +1,16 @@
 import { nothing, render } from "lit-html";
+import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import type { DesignReport } from "../../../../core/src/protocol/messages.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { type ChartPoint, thinSeries } from "../../charts/axes.ts";
 import { lineChart } from "../../charts/lineChart.ts";
-import { type ThermalNamer, temperatureText } from "./texts.ts";
+import { type ThermalNamer, temperatureText, thermalObjectNamer } from "./texts.ts";
 
 /** The temperatures of a run so far; a long run gets coarser, never shorter. */
 export class TemperatureTrace {
@@ -114,3 +116,35 @@ export function thermalChart(
   });
   return true;
 }
+
+/** How a page draws the course of a guided run. */
+export interface RunChart {
+  /** The text that heads the card. */
+  titleKey: string;
+  /** Adds the run's state to the trace and draws it; tells whether there is anything to see yet. */
+  draw(
+    container: HTMLElement,
+    trace: TemperatureTrace,
+    pack: LessonPack,
+    design: DesignDocument,
+    state: DesignReport,
+    lang: string,
+  ): boolean;
+}
+
+export const temperatureChart: RunChart = {
+  titleKey: "th_chart",
+  draw(container, trace, pack, design: ThermalDesign, state: ThermalReport, lang) {
+    const name = thermalObjectNamer(
+      pack,
+      () => design,
+      () => lang,
+    );
+    const bodies = thermalChartBodies(design, name);
+    trace.add(
+      state,
+      bodies.map(({ id }) => id),
+    );
+    return thermalChart(container, trace, bodies, state.scale, lang, experimentStopTime(pack));
+  },
+};

@@ -2,7 +2,7 @@ import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { type ProjectRecord, validateProject } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
 import { changedExperiment } from "./panel/flow.ts";
-import { currentProject } from "./project.ts";
+import { currentProject } from "./savedWork.ts";
 
 // What the learner did to a lesson outlasts a reload and a step back in the history, saved or not.
 // The browser keeps it with the tab: it is gone when the tab is closed, and no other tab sees it.
@@ -22,7 +22,7 @@ export function keepWork(app: LabApp): boolean {
   try {
     if (changed) {
       const { pack: _lesson, translations: _kept, ...work } = currentProject(app);
-      const kept: KeptWork = { ...work, stored: app.saves.state === "saved" };
+      const kept: KeptWork = { ...work, stored: app.work.saves.state === "saved" };
       sessionStorage.setItem(keyOf(pack), JSON.stringify(kept));
     } else {
       sessionStorage.removeItem(keyOf(pack));
@@ -33,12 +33,18 @@ export function keepWork(app: LabApp): boolean {
   }
 }
 
+/** Earlier work on a lesson, and whether the project store holds it. */
+export interface KeptProject {
+  project: ProjectRecord;
+  stored: boolean;
+}
+
 /** The work of this visit on the lesson. The page's own settings stay as they are. */
 export function keptWork(
   app: LabApp,
   pack: LessonPack,
   bytes: Uint8Array,
-): { project: ProjectRecord; stored: boolean } | undefined {
+): KeptProject | undefined {
   try {
     const text = sessionStorage.getItem(keyOf(pack));
     if (text === null) return undefined;
@@ -52,5 +58,5 @@ export function keptWork(
 
 /** A page that closes takes unsaved work along only if the learner agrees. */
 export function onLeaving(app: LabApp, event: Event): void {
-  if (!keepWork(app) && app.saves.state !== "saved") event.preventDefault();
+  if (!keepWork(app) && app.work.saves.state !== "saved") event.preventDefault();
 }

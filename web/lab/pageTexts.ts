@@ -1,17 +1,16 @@
 import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
-import {
-  applyLanguage,
-  loadLocales,
-  renderLanguageButton,
-  resolveLanguage,
-  saveLanguageChoice,
-} from "../i18n/languageChoice.ts";
+import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
 import { setNumberLanguage } from "../i18n/numbers.ts";
 import { byId, setAttribute } from "../page/dom.ts";
+import { languageChooser, writeLabels } from "../page/language.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
-import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
+import { fillSamples } from "./catalog.ts";
+import { fitHeader } from "./layout.ts";
+import { buildParamUi } from "./panel/parameters.ts";
+import { buildReadoutRows } from "./panel/readouts.ts";
+import { renderTeacher } from "./teacher.ts";
 
 /** The texts that stand on the page whatever it shows. */
 const pageTexts: Readonly<Record<string, string>> = {
@@ -55,6 +54,7 @@ const pageTexts: Readonly<Record<string, string>> = {
 };
 
 const pageNames: Readonly<Record<string, string>> = {
+  bExamples: "examples",
   camReset: "resetCam",
   gl: "glLabel",
   samples: "lessons",
@@ -62,30 +62,13 @@ const pageNames: Readonly<Record<string, string>> = {
 
 const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
 
-/** Loads the texts of a language; false when they couldn't be had, with the page as usable as before. */
-export async function ensureLanguage(tag: string): Promise<boolean> {
-  try {
-    await loadLocales(tag, [labTexts]);
-    return true;
-  } catch (error) {
-    console.warn(`texts of ${tag} not loaded:`, error);
-    return false;
-  }
-}
-
-let latestChoice = 0;
-
 /** The learner chose a language, or "auto" for the device's. */
-export async function chooseLanguage(app: LabApp, choice: string): Promise<void> {
-  const turn = ++latestChoice;
-  saveLanguageChoice(choice);
-  const tag = resolveLanguage(choice);
-  const loaded = await ensureLanguage(tag);
-  // a slow language must not replace the one chosen after it
-  if (turn !== latestChoice) return;
-  app.lang = tag;
-  app.translate();
-  if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
+export function languageChoice(app: LabApp): (choice: string) => Promise<void> {
+  return languageChooser(labTexts, (tag, loaded) => {
+    app.lang = tag;
+    app.translate();
+    if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
+  });
 }
 
 /** Writes every text of the page in the interface language, whatever it shows just now. */
@@ -98,28 +81,28 @@ export function translate(app: LabApp): void {
   document.title = text("title");
   if (preview) byId("title").textContent = `${text("title")} - ${text("previewBadge")}`;
   else brand(text("title"));
-  for (const [id, key] of Object.entries(pageTexts)) setButtonLabel(byId(id), text(key));
+  writeLabels(pageTexts, text);
   for (const [id, key] of Object.entries(pageNames)) byId(id).ariaLabel = text(key);
   byId("camReset").title = text("resetCam");
   byId("dropHint").textContent = text(preview ? "dropHint" : "home_fileHint");
   renderLanguageButton(byId("btnLang"), lang);
   fixSaveWidth(app);
-  app.renderSaveState();
+  app.work.renderSaveState();
 
   byId<HTMLSelectElement>("gfx")
     .querySelectorAll("option")
     .forEach((option, i) => {
       option.text = text(graphicsChoices[i] ?? "");
     });
-  app.refreshGfxNote();
+  app.graphics.renderNote();
 
-  app.tools = app.pack ? sceneTools(app.pack, lang) : [];
+  if (app.lesson) app.lesson.tools = sceneTools(app.lesson.pack, lang);
   translateForEditor(app);
 
   app.libUi.render();
   app.homeUi.render();
   app.classroom.render();
-  app.translateOffline();
+  app.offline.translate();
 
   if (app.building) app.editor?.translate();
   if (!app.building) app.refView?.translate();
@@ -130,13 +113,13 @@ export function translate(app: LabApp): void {
   });
   setKeyboardTexts((key, parameters) => labText(app.lang, key, parameters));
 
-  app.fillSamples();
-  app.buildReadoutRows();
-  app.buildParamUi();
+  fillSamples(app);
+  buildReadoutRows(app);
+  buildParamUi(app);
   app.renderReport();
-  app.renderTeacher();
+  renderTeacher(app);
   app.refreshUi();
-  app.fitHeader();
+  fitHeader();
 }
 
 /** The texts that depend on what the lesson lets the learner build. */

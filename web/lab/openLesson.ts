@@ -1,0 +1,179 @@
+import type { DesignDocument } from "../../core/src/designs/kinds.ts";
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
+import { resolveDesignParams } from "../../core/src/run/resolve.ts";
+import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
+import type {
+  EditorFactory,
+  EditorHost,
+  LessonEditor,
+  LessonMode,
+} from "../tools/editing/lessonEditor.ts";
+import { lessonEditors } from "../tools/editing/lessonEditors.ts";
+import type { SceneTool } from "../tools/texts/lessonTexts.ts";
+import type { LabApp } from "./app.ts";
+import { quantity } from "./panel/quantity.ts";
+import { CircuitReferenceView } from "./reference/circuitReference.ts";
+import type { ReferenceView } from "./reference/contract.ts";
+import { type DesignReferenceFactory, designReference } from "./reference/designReference.ts";
+import { LogicReferenceView } from "./reference/logicReference.ts";
+import { dropRun, type LessonRun } from "./running.ts";
+
+/** A body whose start the learner may move along its parent's x axis, in metres. */
+export interface MovableBody {
+  id: string;
+  parent: string;
+  min: number;
+  max: number;
+}
+
+/**
+ * The open lesson with all that was made for it. It is made whole before it takes the place of the
+ * lesson before, so the page never shows half of one and half of another.
+ */
+export interface OpenLesson {
+  readonly pack: LessonPack;
+  /** The pack as it was opened, for the learner's saved work; a lesson made in the page has none. */
+  readonly bytes: Uint8Array | undefined;
+  /** The languages that the pack brings itself. */
+  readonly ownLocales: readonly string[];
+  /** The languages added to it. */
+  translations: readonly LessonTranslation[];
+  /** What can be done with bodies of the scene, in the page's language. */
+  tools: readonly SceneTool[];
+  readonly movable: MovableBody | undefined;
+  /** The run of the lesson's own experiment, kept while the learner builds. */
+  guided: LessonRun;
+  mode: LessonMode;
+  editor?: LessonEditor;
+  reference?: ReferenceView;
+  /** Whether the reference view covers the stage in guided mode. */
+  referenceShown: boolean;
+}
+
+export function findMovable(tools: readonly SceneTool[]): MovableBody | undefined {
+  const slide = tools.find(tool => tool.type === "slide-start");
+  return slide && { id: slide.body, parent: slide.parent, min: slide.min, max: slide.max };
+}
+
+/** The code that a lesson's editor and drawing are made by. */
+export interface LessonFactories {
+  editor?: EditorFactory;
+  reference?: DesignReferenceFactory;
+}
+
+/** What fetches the editor that the lesson asks for, if it asks for one. */
+export function editorOf({ lesson }: LessonPack): (() => Promise<EditorFactory>) | undefined {
+  return [...lessonEditors].find(([member]) => lesson && Object.hasOwn(lesson, member))?.[1];
+}
+
+/** Fetches the code that the lesson's editor and drawing need. */
+export async function fetchFactories(pack: LessonPack): Promise<LessonFactories> {
+  const { lesson, design } = pack;
+  const [editor, reference] = await Promise.all([
+    editorOf(pack)?.(),
+    lesson?.designEditor && design ? designReference?.() : undefined,
+  ]);
+  return { ...(editor && { editor }), ...(reference && { reference }) };
+}
+
+/** Gives a lesson that is being opened its editor and the drawing of its own circuit or design. */
+export function addEditors(
+  app: LabApp,
+  lesson: OpenLesson,
+  factories: LessonFactories,
+  saved: Parameters<EditorFactory>[0]["saved"],
+): void {
+  const context = {
+    pack: lesson.pack,
+    registry: app.registry,
+    features: engineFeatures(app, lesson.pack),
+  };
+  const reference = factories.reference
+    ? factories.reference({
+        ...context,
+        host: referenceHost(app, lesson),
+        design: () => currentDesign(lesson),
+      })
+    : makeDiagram(app, lesson);
+  if (reference) lesson.reference = reference;
+  if (!factories.editor) return;
+  lesson.editor = factories.editor({
+    ...context,
+    host: editorHost(app, lesson),
+    ...(saved && { saved }),
+  });
+}
+
+function engineFeatures(app: LabApp, { manifest, experiment }: LessonPack): readonly string[] {
+  const engine = manifest.compat.requiredEngines.find(
+    ({ id }) => id === experiment.determinism.engine,
+  );
+  const created = engine && app.registry.create(engine, { validateTraffic: false });
+  return created?.descriptor.features ?? [];
+}
+
+function currentDesign({ pack, guided }: OpenLesson): DesignDocument {
+  if (!pack.design) throw new Error("the lesson has no design");
+  return resolveDesignParams(pack.design, guided.session.parameters);
+}
+
+/** The diagram of the lesson's own circuit, if it can be drawn without a fault. */
+function makeDiagram(app: LabApp, lesson: OpenLesson): ReferenceView | undefined {
+  const { pack } = lesson;
+  const lang = () => app.lang;
+  if (pack.logic) {
+    const diagram = new LogicReferenceView(pack, lang);
+    if (diagram.clean) return diagram;
+  }
+  if (pack.circuit) {
+    const params = () => lesson.guided.session.parameters;
+    const diagram = new CircuitReferenceView(pack, { lang, params, quantity });
+    if (diagram.clean) return diagram;
+  }
+  return undefined;
+}
+
+/** What a lesson's editor gets of the page; once another lesson is open it gets nothing. */
+function editorHost(app: LabApp, lesson: OpenLesson): EditorHost {
+  const building = () => app.lesson === lesson && app.building;
+  return {
+    ...pageHost(app, lesson),
+    view: () => (building() ? app.view : undefined),
+    edited: () => {
+      if (!building()) return;
+      dropRun(app);
+      app.refreshUi();
+    },
+    saveSoon: () => {
+      if (app.lesson !== lesson) return;
+      app.work.markChanged();
+      app.work.autosaveSoon();
+    },
+    session: () => (building() ? app.session : undefined),
+    running: () => building() && app.run !== undefined,
+  };
+}
+
+/** What the drawing of a lesson's own design gets: the guided run to show, and nothing to change. */
+function referenceHost(app: LabApp, lesson: OpenLesson): EditorHost {
+  return {
+    ...pageHost(app, lesson),
+    view: () => undefined,
+    edited: () => {},
+    saveSoon: () => {},
+    session: () => (app.lesson === lesson && !app.building ? lesson.guided.session : undefined),
+  };
+}
+
+function pageHost(app: LabApp, lesson: OpenLesson) {
+  return {
+    lang: () => app.lang,
+    low: () => app.graphics.low,
+    status: (text: string, error?: boolean) => {
+      if (app.lesson === lesson) app.setStatus(text, error);
+    },
+    refresh: () => {
+      if (app.lesson === lesson) app.refreshUi();
+    },
+  };
+}

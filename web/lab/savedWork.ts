@@ -1,0 +1,299 @@
+import { findPackLocaleFor, type LessonPack, packText } from "../../core/src/lesson/pack.ts";
+import { messageOf, VornError } from "../../core/src/protocol/error.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { byId, setAttribute } from "../page/dom.ts";
+import {
+  decodeProject,
+  encodeProject,
+  IndexedDbProjectStore,
+  maxProjectTranslations,
+  migrateToNativeStore,
+  type NativeProjectBridge,
+  NativeProjectStore,
+  type ProjectRecord,
+  type ProjectStore,
+  SaveTracker,
+  saveUserFile,
+  sha256Hex,
+  validateProject,
+} from "../platform/index.ts";
+import { errorText } from "../tools/texts/refusals.ts";
+import { setButtonLabel } from "../tools/widgets/buttons.ts";
+import type { LabApp } from "./app.ts";
+import { problemOf } from "./status.ts";
+
+/** How long the work rests before it is saved by itself. */
+const autosaveMs = 600;
+
+/** The save button's label and what it tells on closer look, by the state of the work. */
+const saveTexts = {
+  clean: ["save", ""],
+  dirty: ["saveDirty", "stDirty"],
+  saving: ["saving", "stSaving"],
+  saved: ["savedShort", "stSaved"],
+  error: ["saveError", "stError"],
+} as const;
+
+/** What there is to go on with; nothing when it wouldn't open. */
+export interface WorkSummary {
+  title: string;
+  /** The language of the title. */
+  lang: string;
+  savedAt: string;
+}
+
+/** The learner's work on the open lesson, and the one project that this device keeps. */
+export class SavedWork {
+  storeName = "IndexedDB";
+  readonly saves = new SaveTracker();
+  /** How many times the work was saved by itself. */
+  autosaves = 0;
+  /** What came of moving the browser's project into the device's own store. */
+  migration: { status: string; detail?: string } | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** Tells the Lab's other pages in this browser that the stored project has changed. */
+  private otherPages: BroadcastChannel | undefined;
+  /** The saved project's lesson, checked once for each save. */
+  private savedLesson: { savedAt: string; pack: LessonPack | null } | undefined;
+
+  constructor(
+    private readonly app: LabApp,
+    public store: ProjectStore,
+  ) {}
+
+  /** The open work is no longer what the store holds. */
+  markChanged(): void {
+    this.saves.change();
+    this.renderSaveState();
+  }
+
+  /** Saves what the learner builds as soon as it rests; experiments are saved by hand. */
+  autosaveSoon(): void {
+    if (!this.app.editor) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.saveProject(true), autosaveMs);
+  }
+
+  /** An automatic save is still to come. */
+  get waiting(): boolean {
+    return this.timer !== undefined;
+  }
+
+  /** Saves at once what an automatic save is still waiting for. */
+  async flushSave(): Promise<void> {
+    if (this.waiting) await this.saveProject(true);
+  }
+
+  /** The device keeps one project: when another page saves its own, this one's is no longer stored. */
+  watchOtherPages(): void {
+    if (this.app.preview) return;
+    this.otherPages = new BroadcastChannel("vornalis.project");
+    this.otherPages.onmessage = () => {
+      if (this.saves.state === "saved") this.markChanged();
+      void this.app.homeUi.refresh();
+    };
+  }
+
+  /** Saves the open work; `automatic` when nobody asked for it just now. */
+  async saveProject(automatic = false): Promise<void> {
+    const { app, saves } = this;
+    const text = (key: string) => labText(app.lang, key);
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    if (app.preview) return;
+    if (!app.pack) {
+      if (!automatic) app.tell(text("noPack"));
+      return;
+    }
+    const revision = saves.begin();
+    this.renderSaveState();
+    try {
+      // taken before the first wait, after which another lesson may be open
+      await this.store.save(validateProject(currentProject(app)));
+      saves.done(revision);
+      this.otherPages?.postMessage(null);
+      if (automatic) this.autosaves++;
+      else app.setStatus(text("saved"));
+    } catch (error) {
+      const message = messageOf(error);
+      saves.fail(revision, message);
+      if (automatic) {
+        app.setStatus(text("autosaveFailed") + message, true);
+      } else {
+        const problem = { code: "SAVE_FAILED", message, where: this.storeName };
+        app.fail(problem, text("saveFailed") + message);
+      }
+    }
+    this.renderSaveState();
+  }
+
+  renderSaveState(): void {
+    const button = byId("btnSave");
+    const { lang } = this.app;
+    const { state } = this.saves;
+    const [label, detail] = saveTexts[state];
+    const about = detail === "" ? undefined : labText(lang, detail);
+    button.dataset.state = state;
+    setButtonLabel(button, labText(lang, label));
+    setAttribute(button, "title", about);
+    setAttribute(button, "aria-label", about && `${labText(lang, "save")} - ${about}`);
+  }
+
+  /** Opens the work that this device keeps. */
+  async loadProject(): Promise<void> {
+    const { app, store } = this;
+    if (app.preview) return;
+    let project: ProjectRecord;
+    try {
+      await this.flushSave();
+      const record = await store.load();
+      if (record === undefined) {
+        app.tell(labText(app.lang, "nothingSaved"));
+        return;
+      }
+      project = validateProject(record);
+    } catch (error) {
+      refuseProject(app, error, "LOAD_FAILED", this.storeName);
+      return;
+    }
+    const previous = store instanceof NativeProjectStore && store.lastLoad.source === "previous";
+    await app.importBytes(project.pack, "saved project", {
+      project,
+      opened: () => app.setStatus(labText(app.lang, previous ? "restoredPrevious" : "loaded")),
+    });
+  }
+
+  /** The saved work on the lesson of these bytes, if that is what the device keeps. */
+  async projectOf(bytes: Uint8Array): Promise<ProjectRecord | undefined> {
+    try {
+      const project = validateProject(await this.store.load());
+      return sha256Hex(project.pack) === sha256Hex(bytes) ? project : undefined;
+    } catch {
+      // nothing is saved, or nothing that can be read
+      return undefined;
+    }
+  }
+
+  /** The work that there is to go on with, for the home screen. */
+  async savedWork(): Promise<WorkSummary | undefined> {
+    const { app } = this;
+    if (app.preview) return undefined;
+    const record = await this.store.load();
+    if (record === undefined) return undefined;
+    const { savedAt, pack: bytes } = validateProject(record);
+    if (this.savedLesson?.savedAt !== savedAt) {
+      this.savedLesson = { savedAt, pack: (await app.checkPack(bytes)).pack };
+    }
+    const { pack } = this.savedLesson;
+    if (!pack) return undefined;
+    const { titleKey } = pack.manifest;
+    return {
+      title: packText(pack, titleKey, app.lang),
+      lang: findPackLocaleFor(pack, titleKey, app.lang) ?? pack.manifest.defaultLocale,
+      savedAt,
+    };
+  }
+
+  /** Saves the open work as a file that opens here and on other devices. */
+  async exportProject(): Promise<void> {
+    const { app } = this;
+    if (!app.pack) {
+      app.tell(labText(app.lang, "noPack"));
+      return;
+    }
+    const name = exportName(app, "vornproject");
+    try {
+      await saveUserFile(
+        encodeProject(validateProject(currentProject(app))),
+        name,
+        "application/json",
+      );
+    } catch (error) {
+      app.fail(problemOf(error, "EXPORT_FAILED", "project"));
+      return;
+    }
+    app.setStatusFile(labText(app.lang, "prj_exported"), name);
+  }
+
+  async importProjectFile(bytes: Uint8Array, name: string): Promise<boolean> {
+    const { app } = this;
+    let project: ProjectRecord;
+    try {
+      project = validateProject(decodeProject(bytes));
+    } catch (error) {
+      refuseProject(app, error, "PROJECT_INVALID", name);
+      return false;
+    }
+    const adopted = await app.importBytes(project.pack, name, {
+      project,
+      opened: () => app.setStatusFile(labText(app.lang, "prj_restored"), name),
+    });
+    // the store still holds something else
+    if (adopted) this.markChanged();
+    return adopted;
+  }
+
+  /** Keeps projects in the device's own store from now on, with the one that the browser has. */
+  async useNativeStore(bridge: NativeProjectBridge): Promise<void> {
+    const { app } = this;
+    const store = new NativeProjectStore(bridge);
+    this.store = store;
+    this.storeName = "native storage";
+    try {
+      const validate = (record: unknown) => checkedProject(app, record);
+      this.migration = await migrateToNativeStore(new IndexedDbProjectStore(), store, validate);
+    } catch (error) {
+      const detail = messageOf(error);
+      this.migration = { status: "failed", detail };
+      app.tell(labText(app.lang, "migrationFailed") + detail, "bad");
+      return;
+    }
+    const { status } = this.migration;
+    if (status === "migrated") app.tell(labText(app.lang, "migrated"), "ok");
+    if (status === "invalid") app.tell(labText(app.lang, "migrationInvalid"), "warn");
+  }
+}
+
+/** The learner's work as it is now; there must be an open lesson. */
+export function currentProject(app: LabApp): ProjectRecord {
+  const { lesson, editor, translations, lang, viewMode, speed } = app;
+  if (!lesson?.bytes) throw new Error("original package bytes unavailable");
+  return {
+    version: 2,
+    savedAt: new Date().toISOString(),
+    pack: lesson.bytes,
+    parameters: { ...app.params },
+    edits: { ...app.edits },
+    lang,
+    viewMode,
+    low: app.graphics.low,
+    speed,
+    ...(editor && { builder: { ...structuredClone(editor.state()), mode: lesson.mode } }),
+    ...(translations.length > 0 && {
+      translations: translations.slice(-maxProjectTranslations).map(t => JSON.stringify(t)),
+    }),
+  };
+}
+
+function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {
+  const problem = { ...problemOf(error, code, where), where };
+  const reason = error instanceof VornError ? errorText(app.lang, problem.code) : problem.message;
+  app.fail(problem, labText(app.lang, "loadFailed") + reason);
+}
+
+/** A name for a file about the open lesson: which lesson, and when. */
+export function exportName(app: LabApp, extension: string, now = new Date()): string {
+  const id = app.pack?.manifest.id;
+  const named = app.catalog.find(entry => entry.id === id)?.name;
+  const base = named ?? (id?.split(".").at(-1) ?? "lesson").replace(/[^A-Za-z0-9-]/g, "-");
+  const two = (part: number) => String(part).padStart(2, "0");
+  const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");
+  return `${base}-${day}-${two(now.getHours())}${two(now.getMinutes())}.${extension}`;
+}
+
+async function checkedProject(app: LabApp, record: unknown): Promise<ProjectRecord> {
+  const project = validateProject(record);
+  const { error } = await app.checkPack(project.pack);
+  if (error) throw new Error(`${error.code}: ${error.message}`);
+  return project;
+}

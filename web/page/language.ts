@@ -1,0 +1,42 @@
+import { loadLocales, resolveLanguage, saveLanguageChoice } from "../i18n/languageChoice.ts";
+import type { TextCatalog } from "../i18n/textCatalog.ts";
+import { setButtonLabel } from "../tools/widgets/buttons.ts";
+import { byId } from "./dom.ts";
+
+/** Loads a page's texts of a language; false when they couldn't be had, with the page as usable as before. */
+export async function ensureLanguage(texts: TextCatalog, tag: string): Promise<boolean> {
+  try {
+    await loadLocales(tag, [texts]);
+    return true;
+  } catch (error) {
+    console.warn(`texts of ${tag} not loaded:`, error);
+    return false;
+  }
+}
+
+/**
+ * Makes the function that the language dialog calls with the learner's choice. `show` gets the
+ * language once its texts are there, or couldn't be had.
+ */
+export function languageChooser(
+  texts: TextCatalog,
+  show: (tag: string, loaded: boolean) => void,
+): (choice: string) => Promise<void> {
+  let latest = 0;
+  return async choice => {
+    const turn = ++latest;
+    saveLanguageChoice(choice);
+    const tag = resolveLanguage(choice);
+    const loaded = await ensureLanguage(texts, tag);
+    // a slow language must not replace the one chosen after it
+    if (turn === latest) show(tag, loaded);
+  };
+}
+
+/** Writes the texts that always stand on a page: by element, the key of its label. */
+export function writeLabels(
+  labels: Readonly<Record<string, string>>,
+  text: (key: string) => string,
+): void {
+  for (const [id, key] of Object.entries(labels)) setButtonLabel(byId(id), text(key));
+}
