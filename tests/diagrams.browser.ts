@@ -12,7 +12,7 @@ test("a circuit diagram follows the parameters and the run", async ({ page }) =>
   await expect(diagram.locator(".answer:not(:empty)")).toHaveCount(0);
 
   await page.locator("#bStart").click();
-  await expect(diagram.locator(".s-glow")).toHaveAttribute("fill-opacity", "1.00");
+  await expect(diagram.locator(".s-glow").first()).toHaveAttribute("fill-opacity", "1.00");
   await expect(diagram).toContainText("400 mA");
   await page.locator("#bReset").click();
   await expect(diagram.locator(".s-glow")).toHaveCount(0);

@@ -93,6 +93,7 @@ function neededResources(pack: LessonPack): PackResources {
     maxBodies: use.bodies,
     maxColliders: (scene.bodies ?? []).reduce((sum, body) => sum + body.colliders.length, 0),
     maxTriangles: use.triangles,
+    estimatedPeakMemoryMB: Math.max(leastResources.estimatedPeakMemoryMB, Math.ceil(use.memoryMB)),
     maxTextureDimension: Math.max(0, ...sides),
   };
   if (circuit) {

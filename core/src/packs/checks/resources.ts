@@ -1,4 +1,5 @@
 import type { PackResources } from "../../documents/manifest.ts";
+import type { SceneDocument } from "../../documents/scene.ts";
 import type { LessonPack } from "../../lesson/pack.ts";
 import type { PackReview } from "./review.ts";
 import { visualTriangles } from "./scene.ts";
@@ -11,18 +12,29 @@ export interface PackResourceUse {
   links: number;
   logicComponents: number;
   triangles: number;
+  /** What the scene takes of the device's memory at most. */
+  memoryMB: number;
   declared: PackResources;
 }
 
 export function packResourceUse(pack: LessonPack): PackResourceUse {
   const { scene, circuit, mechanism, logic, assets, manifest } = pack;
+  const bodies = scene.bodies?.length ?? 0;
+  const triangles = scene.visuals.reduce((sum, visual) => sum + visualTriangles(visual, assets), 0);
+  let textureBytes = 0;
+  for (const { width = 0, height = 0 } of assets.values()) {
+    // four bytes a pixel, and a third more for the smaller copies
+    textureBytes += Math.floor((width * height * 16) / 3);
+  }
+  const bytes = textureBytes + triangles * 100 + bodies * 4096 + countColliders(scene) * 1024;
   return {
-    bodies: scene.bodies?.length ?? 0,
+    bodies,
     nodes: circuit?.nodes.length ?? 0,
     components: circuit?.components.length ?? 0,
     links: mechanism?.links.length ?? 0,
     logicComponents: logic?.components.length ?? 0,
-    triangles: scene.visuals.reduce((sum, visual) => sum + visualTriangles(visual, assets), 0),
+    triangles,
+    memoryMB: bytes / megabyte,
     declared: manifest.resources,
   };
 }
@@ -38,16 +50,16 @@ const ceilings = {
 };
 const megabyte = 1048576;
 
+const countColliders = ({ bodies = [] }: SceneDocument) =>
+  bodies.reduce((sum, body) => sum + body.colliders.length, 0);
+
 export function checkResources(review: PackReview): void {
   const { scene, assets } = review.pack;
-  const { bodies, triangles, declared } = packResourceUse(review.pack);
-  const colliders = (scene.bodies ?? []).reduce((sum, body) => sum + body.colliders.length, 0);
+  const { bodies, triangles, memoryMB: memory, declared } = packResourceUse(review.pack);
+  const colliders = countColliders(scene);
   let textureDimension = 0;
-  let textureBytes = 0;
   for (const { width = 0, height = 0 } of assets.values()) {
     textureDimension = Math.max(textureDimension, width, height);
-    // four bytes a pixel, and a third more for the smaller copies
-    textureBytes += Math.floor((width * height * 16) / 3);
   }
 
   for (const [resource, used, ceiling, allowed] of [
@@ -70,7 +82,6 @@ export function checkResources(review: PackReview): void {
     }
   }
 
-  const memory = (textureBytes + triangles * 100 + bodies * 4096 + colliders * 1024) / megabyte;
   if (memory > ceilings.memoryMB) {
     const message = `computed peak memory ${memory.toFixed(1)} MB exceeds ${ceilings.memoryMB} MB`;
     review.report("LIMIT_EXCEEDED", message, "scene");
