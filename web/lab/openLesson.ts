@@ -2,19 +2,19 @@ import type { DesignDocument } from "../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveDesignParams } from "../../core/src/run/resolve.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
+import type { DesignReferenceContext } from "../tools/design/designReference.ts";
 import type {
   EditorFactory,
   EditorHost,
   LessonEditor,
   LessonMode,
 } from "../tools/editing/lessonEditor.ts";
-import { lessonEditors } from "../tools/editing/lessonEditors.ts";
+import { type EditorSource, lessonEditors } from "../tools/editing/lessonEditors.ts";
+import type { ReferenceView } from "../tools/editing/referenceView.ts";
 import type { SceneTool } from "../tools/texts/lessonTexts.ts";
 import type { LabApp } from "./app.ts";
 import { quantity } from "./panel/quantity.ts";
 import { CircuitReferenceView } from "./reference/circuitReference.ts";
-import type { ReferenceView } from "./reference/contract.ts";
-import { type DesignReferenceFactory, designReference } from "./reference/designReference.ts";
 import { LogicReferenceView } from "./reference/logicReference.ts";
 import { dropRun, type LessonRun } from "./running.ts";
 
@@ -58,11 +58,11 @@ export function findMovable(tools: readonly SceneTool[]): MovableBody | undefine
 /** The code that a lesson's editor and drawing are made by. */
 export interface LessonFactories {
   editor?: EditorFactory;
-  reference?: DesignReferenceFactory;
+  reference?: (context: DesignReferenceContext) => ReferenceView;
 }
 
 /** What fetches the editor that the lesson asks for, if it asks for one. */
-export function editorOf({ lesson }: LessonPack): (() => Promise<EditorFactory>) | undefined {
+export function editorOf({ lesson }: LessonPack): EditorSource | undefined {
   return [...lessonEditors].find(([member]) => lesson && Object.hasOwn(lesson, member))?.[1];
 }
 
@@ -70,8 +70,10 @@ export function editorOf({ lesson }: LessonPack): (() => Promise<EditorFactory>)
 export async function fetchFactories(pack: LessonPack): Promise<LessonFactories> {
   const { lesson, design } = pack;
   const [editor, reference] = await Promise.all([
-    editorOf(pack)?.(),
-    lesson?.designEditor && design ? designReference?.() : undefined,
+    editorOf(pack)?.(pack),
+    lesson?.designEditor && design
+      ? (await import("../tools/design/designEditorHost.ts")).designReference(pack)
+      : undefined,
   ]);
   return { ...(editor && { editor }), ...(reference && { reference }) };
 }

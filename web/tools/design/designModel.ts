@@ -1,10 +1,17 @@
 import { designProblems } from "../../../core/src/designs/check.ts";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { EditableDesign } from "../editing/editableDesign.ts";
 
 /** What every kind's editor options have; the rest is the kind's own. */
 export interface EditorOptions {
   operations: readonly string[];
+}
+
+/** What the lesson lets its learners do; without options they only look at the design. */
+export function editorOptions({ lesson }: LessonPack): EditorOptions {
+  const task = lesson?.designEditor;
+  return task?.[task.kind] ?? { operations: [] };
 }
 
 export interface DesignModelMode {
@@ -85,6 +92,13 @@ export class DesignModel<
 
   dragTo(edit: (copy: Design) => void): void {
     this.dragStep(edit);
+  }
+
+  /** Puts everything back to where the drag began; the drag goes on. */
+  dragBack(): void {
+    if (!this.dragging || this.design === this.settled) return;
+    this.replaceDesign(this.settled as Design);
+    this.emit();
   }
 
   /** Shows another ready design; only a frozen model does. */

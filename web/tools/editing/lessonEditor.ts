@@ -84,7 +84,7 @@ export interface LessonEditor {
    * The saved design was refused, and the lesson's own start is shown; the text says so. It is read
    * once the lesson is open, in the language that the page then has.
    */
-  readonly restoreRejected?: string;
+  readonly restoreRejected?: string | undefined;
   /** Whether the latest design has something to discuss: measured results or checked challenges. */
   readonly hasResults: boolean;
   /** Why the challenge that was checked last is not met. */

@@ -1,7 +1,16 @@
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { EditorFactory } from "./lessonEditor.ts";
+
+/** Fetches what makes the pack's editor; a lesson that nothing can edit yet stays guided. */
+export type EditorSource = (pack: LessonPack) => Promise<EditorFactory | undefined>;
 
 /**
  * The editors by the member of the lesson document that asks for one, the first that applies; each
  * is fetched when a lesson needs it.
  */
-export const lessonEditors: ReadonlyMap<string, () => Promise<EditorFactory>> = new Map([]);
+export const lessonEditors: ReadonlyMap<string, EditorSource> = new Map<string, EditorSource>([
+  [
+    "designEditor",
+    async pack => (await import("../design/designEditorHost.ts")).designEditor(pack),
+  ],
+]);

@@ -1,6 +1,7 @@
 import { svgEl } from "../texts/svg.ts";
 
-interface IconDrawing {
+/** A line drawing in a 24 × 24 box. */
+export interface IconDrawing {
   d: string;
   /** Drawn solid instead of outlined. */
   fill?: true;
@@ -95,18 +96,20 @@ export type IconName = keyof typeof iconPaths;
 export const iconNames = Object.keys(iconPaths) as IconName[];
 
 /** An icon for beside a label: it says nothing to a screen reader. */
-export function makeIcon(name: IconName): SVGSVGElement {
-  const drawing: IconDrawing | undefined = Object.hasOwn(iconPaths, name)
-    ? iconPaths[name]
-    : undefined;
-  if (!drawing) throw new Error(`${name}: no such icon`);
-  const icon = svgEl("svg", {
+export function makeIcon(icon: IconName | IconDrawing): SVGSVGElement {
+  const drawing = typeof icon === "string" ? iconNamed(icon) : icon;
+  const element = svgEl("svg", {
     viewBox: "0 0 24 24",
     class: ["ic", drawing.flip && "flip", drawing.fill && "solid"].filter(Boolean).join(" "),
-    "data-icon": name,
+    "data-icon": typeof icon === "string" ? icon : "",
     "aria-hidden": "true",
     focusable: "false",
   });
-  svgEl("path", { d: drawing.d }, icon);
-  return icon;
+  svgEl("path", { d: drawing.d }, element);
+  return element;
+}
+
+function iconNamed(name: IconName): IconDrawing {
+  if (!Object.hasOwn(iconPaths, name)) throw new Error(`${name}: no such icon`);
+  return iconPaths[name];
 }

@@ -1,5 +1,6 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
 import { isRunTooLong, readOutOfRange } from "../../../../core/src/engines/automation/refusals.ts";
+import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 
@@ -66,4 +67,26 @@ export function programEngineError(
     default:
       return null;
   }
+}
+
+/** The same for the lesson's own program. */
+export function programRefusal(
+  pack: LessonPack,
+  design: ProgramDesign,
+  code: string,
+  message: string,
+  lang: string,
+): string | null {
+  return programEngineError(code, message, lang, programWords(pack, design, lang).name);
+}
+
+/** A robot is stopped for what its program does. */
+export function robotRefusal(
+  pack: LessonPack,
+  { program }: RobotDesign,
+  code: string,
+  message: string,
+  lang: string,
+): string | null {
+  return programRefusal(pack, program, code, message.replace(/^program: /, ""), lang);
 }

@@ -55,3 +55,19 @@ export function thermalEngineError(
   const { body, temperature } = overheating;
   return labText(lang, "th_outOfRange", { name: bodyName(body), t: temperatureText(temperature) });
 }
+
+/** The same for the lesson's own design. */
+export function thermalRefusal(
+  pack: LessonPack,
+  design: ThermalDesign,
+  code: string,
+  message: string,
+  lang: string,
+): string | null {
+  const name = thermalObjectNamer(
+    pack,
+    () => design,
+    () => lang,
+  );
+  return thermalEngineError(code, message, lang, id => name("body", id));
+}

@@ -1,0 +1,174 @@
+import AxeBuilder from "@axe-core/playwright";
+import type { Page } from "@playwright/test";
+import { expect, openLesson, test } from "./page.ts";
+
+// The learner builds the bridge with real pointers and keys, as the lesson asks.
+
+interface DesignHook {
+  designPoint(target: Record<string, string>): { x: number; y: number } | null;
+  designEditor(): {
+    design: { nodes: { id: string; x: number; y: number }[]; members: { area: number }[] };
+    challenges: Record<string, object>;
+    drawn: { bars: Record<string, string>; deformed: number; reactions: number };
+  };
+}
+
+const read = (page: Page) =>
+  page.evaluate(() => (window as unknown as { __vorn: DesignHook }).__vorn.designEditor());
+
+type Place = [x: number, y: number] | string;
+
+async function pointOf(page: Page, place: Place): Promise<{ x: number; y: number }> {
+  const target: Record<string, string> =
+    typeof place === "string"
+      ? { kind: place.startsWith("m") && place !== "middle" ? "member" : "node", id: place }
+      : { kind: "board", x: String(place[0]), y: String(place[1]) };
+  const point = await page.evaluate(
+    wanted => (window as unknown as { __vorn: DesignHook }).__vorn.designPoint(wanted),
+    target,
+  );
+  if (!point) throw new Error(`nothing to tap at ${place}`);
+  return point;
+}
+
+async function tap(page: Page, ...places: Place[]): Promise<void> {
+  const touch = await page.evaluate(() => navigator.maxTouchPoints > 0);
+  for (const place of places) {
+    const { x, y } = await pointOf(page, place);
+    await (touch ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
+  }
+}
+
+async function drag(page: Page, from: Place, to: Place): Promise<void> {
+  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
+  await page.mouse.move(start.x, start.y);
+  await page.mouse.down();
+  await page.mouse.move(end.x, end.y, { steps: 8 });
+  await page.mouse.up();
+}
+
+const solved = (page: Page) => read(page).then(({ challenges }) => Object.keys(challenges).sort());
+
+async function buildTriangle(page: Page): Promise<void> {
+  await expect(page.locator("#sArea")).toContainText("400");
+  await page.locator("#sBar").click();
+  await tap(page, "middle", [4, 3]);
+  await page.locator("#sBar").click();
+  await page.locator("#sArea").click();
+  await page.locator("#sArea").click();
+  await expect(page.locator("#sArea")).toContainText("2000");
+  await tap(page, "left", "n1", "n1", "right");
+}
+
+test("all three bridges are built by hand", async ({ page }) => {
+  await openLesson(page, "structures-bridge");
+  await page.locator("#bStart").click();
+  await expect(page.locator("#status")).toContainText("Middle of the road can move up and down");
+
+  await buildTriangle(page);
+  await page.locator("#bStart").click();
+  await expect(page.locator("#status")).toHaveText("Task solved: Carry the car");
+  expect((await read(page)).drawn).toMatchObject({
+    bars: { road_left: "tension", m2: "compression" },
+    deformed: 5,
+    reactions: 2,
+  });
+
+  // a lower bridge needs less steel
+  await page.locator("#sSelect").click();
+  await drag(page, "n1", [4.1, 2.1]);
+  await page.locator("#tabTask").click();
+  await page.locator("#dc_light").click();
+  await expect(page.locator("#status")).toHaveText("Task solved: Save steel");
+
+  await page.locator("#bExamples").selectOption("__start");
+  await page.locator("#sBar").click();
+  await page.locator("#sArea").click();
+  await tap(page, "middle", [2, 2.5]);
+  await tap(page, "n1", "middle", [6, 2.5], "n2");
+  await page.locator("#sArea").click();
+  await expect(page.locator("#sArea")).toContainText("1000");
+  await tap(page, "left", "n1", "n1", "n2");
+  await drag(page, "n2", "right");
+  await page.locator("#bStart").click();
+  await expect.poll(() => solved(page)).toEqual(["carry", "feather", "light"]);
+});
+
+test.describe("by touch on a phone", () => {
+  test.use({ viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true });
+
+  test("a refusal says why, an undo takes an edit back, and a reload keeps the work", async ({
+    page,
+  }) => {
+    await openLesson(page, "structures-bridge");
+    const status = page.locator("#status");
+    await page.locator("#sBar").tap();
+    await tap(page, "left", "middle");
+    await expect(status).toHaveText(
+      "Not allowed: nodes Left bank and Middle of the road are already joined",
+    );
+    await tap(page, [2, 3]);
+    await expect(status).toHaveText("Bar added.");
+    await page.locator("#tUndo").tap();
+    await page.locator("#tRedo").tap();
+    await page.reload();
+    await expect(page.locator("#tUndo")).toBeVisible();
+    await expect.poll(async () => (await read(page)).design.nodes.length).toBe(4);
+
+    await page.locator("#sSelect").tap();
+    await tap(page, "m1");
+    await expect(page.locator("#bSelected")).toContainText("Bar Left bank–N1");
+    await page.locator("#stArea_2").tap();
+    await expect.poll(async () => (await read(page)).design.members[2]?.area).toBe(2000);
+    await page.locator("#tDelete").tap();
+    await expect(page.locator("#bSelectedCard")).toBeHidden();
+  });
+});
+
+test("the bridge is built with the keyboard alone", async ({ page }) => {
+  await openLesson(page, "structures-bridge");
+  const board = page.locator("#trussSvg");
+  const said = page.locator("#trussSvgLive");
+  const press = async (keys: string) => {
+    for (const key of keys.split(" ")) await page.keyboard.press(key);
+  };
+  await board.focus();
+  await press("b PageDown");
+  await expect(said).toHaveText("node Left bank");
+  await press("Enter");
+  // from the left bank four metres to the right and three up, in steps of the grid
+  await press(`${"ArrowRight ".repeat(8)}${"ArrowUp ".repeat(6)}Enter`);
+  await expect(said).toHaveText("node N1");
+  await press("Escape Escape g ArrowDown ArrowDown Escape");
+  await expect(said).toHaveText("node N1 put back.");
+  await press("g ArrowDown Enter Control+z");
+  const { nodes, members } = (await read(page)).design;
+  expect(nodes.at(-1)).toMatchObject({ id: "n1", x: 4, y: 3 });
+  expect(members).toHaveLength(3);
+});
+
+for (const [lang, width] of [
+  ["en", 1280],
+  ["ar-XB", 360],
+] as const) {
+  test(`the editor is accessible in ${lang} at ${width} pixels`, async ({ page }) => {
+    await page.setViewportSize({ width, height: 740 });
+    await openLesson(page, "structures-bridge", `lang=${lang}`);
+    for (const step of ["#bStart", "#tabTask", "#dc_carry", "#modeGuided", "#bStart"]) {
+      await page.locator(step).click();
+    }
+    const inspect = async () => {
+      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
+      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
+    };
+    expect(await inspect()).toEqual([]);
+    await page.locator("#modeBuild").click();
+    await buildTriangle(page);
+    await page.locator("#sSelect").click();
+    await tap(page, "m2");
+    expect(await inspect()).toEqual([]);
+    await page.locator("#bStart").click();
+    await expect.poll(() => solved(page)).toEqual(["carry"]);
+    expect(await inspect()).toEqual([]);
+  });
+}

@@ -1,0 +1,94 @@
+import type { DesignChallenge, DesignGoal } from "../../../core/src/lesson/designEditor.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { roundTo } from "../../../core/src/protocol/math.ts";
+import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
+import { type DesignRunResult, goalHolds } from "../../../core/src/run/designRuns.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
+import type { ChallengeState } from "../../platform/index.ts";
+
+interface Check {
+  failed: DesignGoal[];
+  values: DesignValueMap | null;
+  error: DesignRunResult["error"];
+}
+
+/** How the reasons of a check are worded. */
+export interface CheckWords {
+  lang: string;
+  valueLabel(key: string): string;
+  engineText(code: string, message: string): string;
+}
+
+const operators = { eq: "=", ne: "≠", lt: "<", le: "≤", gt: ">", ge: "≥" } as const;
+
+/** The lesson's challenges: which were met, and how the latest design does. */
+export class DesignChallenges {
+  /** What was met once stays met. */
+  readonly solved: Record<string, ChallengeState>;
+  private checks = new Map<string, Check>();
+  /** Those whose check the learner asked for, the latest last. */
+  private readonly asked = new Set<string>();
+
+  constructor(
+    readonly list: readonly DesignChallenge[],
+    solved: Readonly<Record<string, ChallengeState>> = {},
+  ) {
+    this.solved = { ...solved };
+  }
+
+  isSolved(id: string): boolean {
+    return Object.hasOwn(this.solved, id);
+  }
+
+  /** Judges a run of the design; returns the challenges that were met for the first time. */
+  judge({ values, error }: DesignRunResult): DesignChallenge[] {
+    this.checks = new Map(
+      this.list.map(({ id, goals }) => {
+        const failed = goals.filter(goal => error || !goalHolds(goal, values ?? {}));
+        return [id, { failed, values, error }];
+      }),
+    );
+    const met = this.list.filter(({ id }) => !this.isSolved(id) && this.meets(id));
+    for (const { id } of met) this.solved[id] = { assisted: false };
+    return met;
+  }
+
+  private meets(id: string): boolean {
+    const check = this.checks.get(id);
+    return check !== undefined && !check.error && check.failed.length === 0;
+  }
+
+  ask(id: string): void {
+    this.asked.delete(id);
+    this.asked.add(id);
+  }
+
+  /** What the check that the learner asked for has found; null without one. */
+  reason(id: string, words: CheckWords): string | null {
+    const check = this.asked.has(id) ? this.checks.get(id) : undefined;
+    if (!check) return null;
+    const { lang } = words;
+    if (check.error) return words.engineText(check.error.code, check.error.message);
+    if (check.failed.length === 0) return labText(lang, "de_passed");
+    const goals = check.failed.map(({ key, op, value }) =>
+      labText(lang, "de_goal", {
+        label: words.valueLabel(key),
+        got: goalNumber(entryOf(check.values, key)),
+        op: operators[op],
+        value: goalNumber(value),
+      }),
+    );
+    return labText(lang, "de_failed", { goals: goals.join("; ") });
+  }
+
+  /** Why the latest design doesn't meet the challenge that was checked last. */
+  openReason(words: CheckWords): string | null {
+    const open = [...this.asked].reverse().find(id => this.checks.has(id) && !this.meets(id));
+    return open === undefined ? null : this.reason(open, words);
+  }
+}
+
+function goalNumber(value: number | undefined): string {
+  return value !== undefined && Number.isFinite(value) ? formatPlainNumber(roundTo(value, 3)) : "?";
+}

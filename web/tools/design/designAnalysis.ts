@@ -1,0 +1,62 @@
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import { plainMessage, VornError } from "../../../core/src/protocol/error.ts";
+import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import { type DesignRunResult, withDesign } from "../../../core/src/run/designRuns.ts";
+import { RunSession } from "../../../core/src/run/session.ts";
+
+/**
+ * A run of a whole design that nobody watches. It can be done in pieces, so that a long one leaves
+ * the page time to draw and to answer.
+ */
+export class DesignAnalysis {
+  readonly design: DesignDocument;
+  /** There once the run has ended. */
+  result: DesignRunResult | undefined;
+  private readonly session: RunSession;
+
+  constructor(pack: LessonPack, registry: EngineRegistry, design: DesignDocument) {
+    this.design = design;
+    this.session = new RunSession(
+      withDesign(pack, design),
+      registry,
+      {},
+      { validateTraffic: false },
+    );
+  }
+
+  /** Goes on for so many milliseconds, or for one step that takes longer; tells whether it is done. */
+  work(ms: number): boolean {
+    const { session } = this;
+    const end = performance.now() + ms;
+    try {
+      if (!this.result && session.state === "idle") session.start();
+      while (!this.result) {
+        session.step();
+        if (session.state === "stopped") this.result = resultOf(session);
+        else if (performance.now() >= end) return false;
+      }
+    } catch (refusal) {
+      if (!(refusal instanceof VornError)) throw refusal;
+      const error = { code: refusal.code, message: plainMessage(refusal) };
+      this.result = { values: null, state: null, error, ticks: 0 };
+    }
+    return true;
+  }
+
+  /** The result, for which the page waits if it isn't there yet. */
+  finish(): DesignRunResult {
+    this.work(Number.POSITIVE_INFINITY);
+    if (!this.result) throw new Error("a run that doesn't end");
+    return this.result;
+  }
+}
+
+function resultOf({ lastState, tick }: RunSession): DesignRunResult {
+  return {
+    values: lastState?.values ?? null,
+    state: lastState?.design ?? null,
+    error: null,
+    ticks: tick,
+  };
+}

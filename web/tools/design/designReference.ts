@@ -1,0 +1,102 @@
+import { nothing, render } from "lit-html";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import type { RunSession } from "../../../core/src/run/session.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { byId, setHidden } from "../../page/dom.ts";
+import type { EditorContext, EditorHost } from "../editing/lessonEditor.ts";
+import type { ReferenceView } from "../editing/referenceView.ts";
+import { DesignModel, editorOptions } from "./designModel.ts";
+import type { DesignPanelModule } from "./kinds.ts";
+import { type DesignKindPanel, type DesignPanelHost, noReport, type TextVars } from "./panel.ts";
+import { viewTools } from "./toolbar.ts";
+
+/** The host's session is the guided run. */
+export interface DesignReferenceContext extends Pick<EditorContext, "pack" | "host"> {
+  /** The design with the present values of the parameters. */
+  design(): DesignDocument;
+}
+
+const pace = 100; // ms between two drawings of a run
+
+/** The drawing of a lesson's own design beside its 3D scene: the editor's board, on which nothing changes. */
+export class DesignReference implements ReferenceView, DesignPanelHost {
+  readonly reference = true;
+  readonly clean = true;
+  readonly model: DesignModel;
+  readonly pack: LessonPack;
+  private readonly host: EditorHost;
+  private readonly design: () => DesignDocument;
+  private readonly panel: DesignKindPanel;
+  private drawn = { moment: "", at: 0 };
+
+  constructor({ pack, host, design }: DesignReferenceContext, { makePanel }: DesignPanelModule) {
+    this.pack = pack;
+    this.host = host;
+    this.design = design;
+    const options = editorOptions(pack);
+    this.model = new DesignModel(options, design(), undefined, { frozen: true });
+    this.panel = makePanel(this);
+    this.model.onChange(() => this.drawCard());
+  }
+
+  get lang(): string {
+    return this.host.lang();
+  }
+
+  get editor() {
+    return this.panel.editor ?? undefined;
+  }
+
+  say(key: string, vars?: TextVars, bad = false): void {
+    this.host.status(labText(this.lang, key, vars), bad);
+  }
+
+  mount(): void {
+    const area = byId("editor");
+    area.replaceChildren();
+    this.panel.mount(area);
+    this.drawn = { moment: "", at: 0 };
+    this.translate();
+  }
+
+  unmount(): void {
+    this.panel.unmount();
+    render(nothing, byId("editorBar"));
+    render(nothing, byId("bSelected"));
+    setHidden(byId("bSelectedCard"), true);
+  }
+
+  translate(): void {
+    const { editor } = this.panel;
+    if (!editor) return;
+    render(viewTools(editor, this.lang), byId("editorBar"));
+    editor.render();
+    this.drawCard();
+  }
+
+  private drawCard(): void {
+    if (!this.panel.editor) return;
+    const card = this.panel.selected();
+    render(card ?? nothing, byId("bSelected"));
+    setHidden(byId("bSelectedCard"), card === null);
+  }
+
+  refresh(): void {
+    this.model.replace(this.design());
+  }
+
+  afterFrame(session: RunSession): void {
+    const { tick, state } = session;
+    const moment = `${tick}/${state}`;
+    const now = performance.now();
+    if (moment === this.drawn.moment) return;
+    if (state === "running" && tick > 0 && now - this.drawn.at < pace) return;
+    this.drawn = { moment, at: now };
+    const run = state === "idle" ? null : session.designState();
+    this.panel.showReport(
+      run ? { state: run.design, values: run.values, checked: true, running: true } : noReport,
+    );
+    this.drawCard();
+  }
+}

@@ -1,0 +1,260 @@
+import type {
+  StructureDesign,
+  StructureLoad,
+  StructureMember,
+  StructureNode,
+  SupportType,
+} from "../../../../core/src/engines/structures/document.ts";
+import type {
+  StructureEditorOptions,
+  StructureOperation,
+} from "../../../../core/src/engines/structures/editing.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import type { DesignModel } from "../designModel.ts";
+import { KindEditModel, type Selection } from "../kindEditModel.ts";
+import { nextIn, sameNumber } from "../words.ts";
+
+export type StructureTool = "node" | "bar" | "support" | "load";
+type OfferedLoad = Pick<StructureLoad, "fx" | "fy">;
+
+const toolOperations: Readonly<Record<StructureTool, StructureOperation>> = {
+  node: "add_node",
+  bar: "add_member",
+  support: "support",
+  load: "load",
+};
+
+const sameLoad = (a: OfferedLoad, b: OfferedLoad) =>
+  sameNumber(a.fx, b.fx) && sameNumber(a.fy, b.fy);
+
+/** What a learner does to a truss. Places are in metres with y up. */
+export class StructureEditModel extends KindEditModel<
+  StructureDesign,
+  StructureEditorOptions,
+  StructureTool
+> {
+  /** What new bars are made of. */
+  material: string;
+  /** The cross-section of new bars in mm². */
+  area: number;
+  private barFrom: string | null = null;
+
+  constructor(model: DesignModel<StructureDesign, StructureEditorOptions>) {
+    super(model);
+    this.material = this.materials[0] ?? "";
+    this.area = this.options.areas?.[0] ?? model.start.members[0]?.area ?? 100;
+  }
+
+  protected override has({ kind, id }: Selection): boolean {
+    return (kind === "node" ? this.node(id) : this.member(id)) !== undefined;
+  }
+
+  node(id: string): StructureNode | undefined {
+    return this.design.nodes.find(node => node.id === id);
+  }
+
+  member(id: string): StructureMember | undefined {
+    return this.design.members.find(member => member.id === id);
+  }
+
+  /** The materials that bars may have. */
+  get materials(): readonly string[] {
+    return this.options.materials ?? this.model.start.materials.map(({ id }) => id);
+  }
+
+  /** The cross-sections that bars may have. */
+  get areas(): readonly number[] {
+    return this.options.areas ?? [];
+  }
+
+  get grid(): number {
+    return this.options.grid ?? 0.5;
+  }
+
+  offers(tool: StructureTool): boolean {
+    return this.allowed(toolOperations[tool]);
+  }
+
+  override setTool(tool: StructureTool | "select"): void {
+    if (tool === "select" || this.offers(tool)) super.setTool(tool);
+  }
+
+  /** The node from which the next bar goes. */
+  get pendingNode(): string | null {
+    return this.barFrom !== null && this.node(this.barFrom) ? this.barFrom : null;
+  }
+
+  protected override dropPending(): boolean {
+    const pending = this.pendingNode !== null;
+    this.barFrom = null;
+    return pending;
+  }
+
+  isFixed(id: string): boolean {
+    return this.options.fixedNodes?.includes(id) ?? false;
+  }
+
+  canMove(id: string): boolean {
+    return this.allowed("move_node") && !this.isFixed(id);
+  }
+
+  override get canRemove(): boolean {
+    const { selected } = this;
+    return super.canRemove && !(selected?.kind === "node" && this.isFixed(selected.id));
+  }
+
+  /** The place on the grid that is meant by a point; one just beside the building area is in it. */
+  private snap(x: number, y: number): [x: number, y: number] {
+    const { grid } = this;
+    const [x0, y0, x1, y1] = this.options.area ?? [
+      Number.NEGATIVE_INFINITY,
+      Number.NEGATIVE_INFINITY,
+      Number.POSITIVE_INFINITY,
+      Number.POSITIVE_INFINITY,
+    ];
+    const on = (value: number, low: number, high: number) => {
+      const snapped = Math.round(value / grid) * grid;
+      const inside = Math.min(Math.max(snapped, low), high);
+      return roundTo(Math.abs(value - inside) <= 1.5 * grid ? inside : snapped, 6);
+    };
+    return [on(x, x0, x1), on(y, y0, y1)];
+  }
+
+  private nodeAt(x: number, y: number, except?: string): StructureNode | undefined {
+    return this.design.nodes.find(
+      node => node.id !== except && sameNumber(node.x, x) && sameNumber(node.y, y),
+    );
+  }
+
+  private newNodeId(): string {
+    return this.nextId("n", this.design.nodes, this.model.start.nodes);
+  }
+
+  private newMember(a: string, b: string): StructureMember {
+    const { material, area } = this;
+    const id = this.nextId("m", this.design.members, this.model.start.members);
+    return { id, a, b, material, area };
+  }
+
+  /** The new node's id, or null when it was refused. */
+  addNode(x: number, y: number): string | null {
+    const [nodeX, nodeY] = this.snap(x, y);
+    if (this.nodeAt(nodeX, nodeY)) {
+      this.refuse("node ids must be unique");
+      return null;
+    }
+    const id = this.newNodeId();
+    const kept = this.model.commit(copy => {
+      copy.nodes.push({ id, x: nodeX, y: nodeY });
+    });
+    return kept ? id : null;
+  }
+
+  /** Begins a bar at a node or ends it there. */
+  tapNodeForBar(id: string): "first" | "same" | "added" | "refused" {
+    const from = this.pendingNode;
+    if (from === null || from === id) {
+      this.barFrom = from === null ? id : null;
+      this.model.emit();
+      return from === null ? "first" : "same";
+    }
+    return this.join(from, id) ? "added" : "refused";
+  }
+
+  join(from: string, to: string): boolean {
+    const member = this.newMember(from, to);
+    const kept = this.model.commit(copy => {
+      copy.members.push(member);
+    });
+    if (kept) this.barFrom = null;
+    return kept;
+  }
+
+  /** A bar to a new node, from which the next one goes; where a node stands already, to that one. */
+  barToPoint(from: string, x: number, y: number): boolean {
+    const [nodeX, nodeY] = this.snap(x, y);
+    const there = this.nodeAt(nodeX, nodeY);
+    if (there) return there.id !== from && this.join(from, there.id);
+    if (!this.allowed("add_node")) return this.refuse("adding nodes is not part of this task");
+    const id = this.newNodeId();
+    const member = this.newMember(from, id);
+    const kept = this.model.commit(copy => {
+      copy.nodes.push({ id, x: nodeX, y: nodeY });
+      copy.members.push(member);
+    });
+    if (kept) this.barFrom = id;
+    return kept;
+  }
+
+  supportOf(node: string): SupportType | undefined {
+    return this.design.supports.find(support => support.node === node)?.type;
+  }
+
+  loadOf(node: string): StructureLoad | undefined {
+    return this.design.loads.find(load => load.node === node);
+  }
+
+  setSupport(node: string, type: SupportType | undefined): boolean {
+    return this.model.commit(copy => {
+      copy.supports = copy.supports.filter(support => support.node !== node);
+      if (type) copy.supports.push({ node, type });
+    });
+  }
+
+  /** Puts the next support that the lesson offers under the node, after the last one none. */
+  cycleSupport(node: string): boolean {
+    const types = [undefined, ...(this.options.supportTypes ?? [])];
+    return this.setSupport(node, nextIn(types, this.supportOf(node)));
+  }
+
+  setLoad(node: string, load: OfferedLoad | undefined): boolean {
+    return this.model.commit(copy => {
+      copy.loads = copy.loads.filter(other => other.node !== node);
+      if (load) copy.loads.push({ node, fx: load.fx, fy: load.fy });
+    });
+  }
+
+  /** Hangs the next load that the lesson offers on the node, after the last one none. */
+  cycleLoad(node: string): boolean {
+    const offered = this.options.loads ?? [];
+    const present = this.loadOf(node);
+    const at = present ? offered.findIndex(load => sameLoad(load, present)) : -1;
+    return this.setLoad(node, offered[at + 1]);
+  }
+
+  setMember(id: string, change: Partial<Pick<StructureMember, "material" | "area">>): boolean {
+    return this.model.commit(copy => {
+      const member = copy.members.find(one => one.id === id);
+      if (member) Object.assign(member, change);
+    });
+  }
+
+  protected override remove(copy: StructureDesign, { kind, id }: Selection): void {
+    if (kind === "member") {
+      copy.members = copy.members.filter(member => member.id !== id);
+      return;
+    }
+    copy.nodes = copy.nodes.filter(node => node.id !== id);
+    copy.members = copy.members.filter(({ a, b }) => a !== id && b !== id);
+    copy.supports = copy.supports.filter(({ node }) => node !== id);
+    copy.loads = copy.loads.filter(({ node }) => node !== id);
+  }
+
+  beginMove(id: string): boolean {
+    if (!this.canMove(id) || !this.model.beginDrag()) return false;
+    this.hold({ kind: "node", id });
+    return true;
+  }
+
+  /** A node never comes to stand on another: together they would look joined. */
+  dragMove(id: string, x: number, y: number): void {
+    const present = this.node(id);
+    const [nodeX, nodeY] = this.snap(x, y);
+    if (!present || (present.x === nodeX && present.y === nodeY)) return;
+    if (this.nodeAt(nodeX, nodeY, id)) return;
+    this.model.dragTo(copy => {
+      const node = copy.nodes.find(one => one.id === id);
+      if (node) Object.assign(node, { x: nodeX, y: nodeY });
+    });
+  }
+}

@@ -1,0 +1,516 @@
+import { nothing, render, svg } from "lit-html";
+import type { StructureReport } from "../../../../core/src/engines/structures/analysis.ts";
+import type {
+  StructureMember,
+  StructureNode,
+  SupportType,
+} from "../../../../core/src/engines/structures/document.ts";
+import { readInstability } from "../../../../core/src/engines/structures/instability.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { StructureEditModel } from "./structureEditModel.ts";
+
+type Point = readonly [x: number, y: number];
+
+export interface TrussWords extends BoardVoice {
+  /** The deformed shape is drawn beside the designed one. */
+  readonly showDeformed: boolean;
+  force(newtons: number): string;
+  scaleLabel(scale: number): string;
+  supportName(type: SupportType): string;
+}
+
+const reach = { touch: 26, other: 12 }; // px around a node
+const signSize = 17; // px, of a support
+const noForce = 1e-6; // N
+/** What a force does to its bar, for those who can't go by the colour. */
+const forceSigns = { tension: "↔ ", compression: "→← ", idle: "" };
+
+/** The drawing of a truss as engineers make it, on which it is built. Its y axis points down. */
+export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
+  private readonly words: TrussWords;
+  /** The length of a force's arrow in px; a low board has no room for long ones. */
+  private arrow = 46;
+  /** The bar that is being drawn. */
+  private band: { from: string; to: Point } | null = null;
+
+  constructor(container: HTMLElement, ed: StructureEditModel, words: TrussWords, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}trussSvg`,
+      label: "truss editor",
+      layers: ["truss"],
+      board: () => {
+        const [x0, y0, x1, y1] = boundsOf(ed);
+        return [x1 - x0, y1 - y0] as const;
+      },
+      closest: 1.5,
+    };
+    super(container, options, ed, words);
+    this.words = words;
+    this.root.addEventListener("pointermove", event => this.hover(event));
+    this.root.addEventListener("pointerleave", () => this.stretch(null));
+    this.fit();
+  }
+
+  override fit(): void {
+    const height = this.root.clientHeight - this.clearance();
+    this.arrow = Math.min(Math.max(0.13 * height, 24), 46);
+    const bottom = signSize * 1.7 + this.arrow + 24;
+    this.frame(boundsOf(this.ed), { top: Math.min(36, 0.12 * height), side: 36, bottom });
+  }
+
+  override cursorArea(): readonly [number, number, number, number] {
+    return boundsOf(this.ed);
+  }
+
+  override cursorStep(): number {
+    return this.ed.grid;
+  }
+
+  // Pointing
+
+  private nodeNear({ clientX, clientY, pointerType }: BoardEvent): StructureNode | undefined {
+    let nearest: StructureNode | undefined;
+    let least = pointerType === "touch" ? reach.touch : reach.other;
+    for (const node of this.ed.design.nodes) {
+      const { x, y } = this.toClient(node.x, -node.y);
+      const distance = Math.hypot(x - clientX, y - clientY);
+      if (distance > least) continue;
+      nearest = node;
+      least = distance;
+    }
+    return nearest;
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    const node = this.nodeNear(event);
+    return node ? { kind: "node", id: node.id } : super.pick(event);
+  }
+
+  override dragKind({ kind, id = "" }: BoardTarget): DragKind | null {
+    if (kind !== "node") return "pan";
+    if (this.ed.tool === "bar") return "custom";
+    return this.ed.canMove(id) ? "drag" : "pan";
+  }
+
+  protected override grab({ id = "" }: BoardTarget): Point | undefined {
+    const node = this.ed.node(id);
+    return node && this.ed.beginMove(id) ? [node.x, -node.y] : undefined;
+  }
+
+  protected override carry({ id = "" }: BoardTarget, x: number, y: number): void {
+    this.ed.dragMove(id, x, -y);
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    if (this.ed.tool === "bar") this.stretch({ from: target.id ?? "", to: [x, y] });
+    else super.dragStart(target, x, y);
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    if (this.ed.tool === "bar") this.stretch({ from: target.id ?? "", to: [x, y] });
+    else super.dragMove(target, x, y, event);
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    if (this.ed.tool !== "bar") {
+      super.dragEnd(target, event);
+      return;
+    }
+    this.stretch(null);
+    const from = target.id ?? "";
+    if (!event) return;
+    const node = this.nodeNear(event);
+    if (node?.id === from) return;
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const added = this.words.attempt(() =>
+      node ? this.ed.join(from, node.id) : this.ed.barToPoint(from, x, -y),
+    );
+    if (added) this.words.say("st_bar_added");
+  }
+
+  /** With a mouse, the bar that was begun follows the pointer between its two taps. */
+  private hover(event: PointerEvent): void {
+    const from = this.ed.pendingNode;
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
+    else if (this.band) this.stretch(null);
+  }
+
+  private stretch(band: TrussBoard["band"]): void {
+    if (!band && !this.band) return;
+    this.band = band;
+    this.draw();
+  }
+
+  override tap(target: BoardTarget, event: BoardEvent): void {
+    const { ed, words } = this;
+    const { kind, id = "" } = target;
+    const [x, up] = this.toBoard(event.clientX, event.clientY);
+    const y = -up;
+    const node = kind === "node" ? id : null;
+    switch (ed.tool) {
+      case "node":
+        if (node !== null) ed.select({ kind: "node", id });
+        else if (words.attempt(() => ed.addNode(x, y)) !== null) words.say("st_node_added");
+        return;
+      case "bar":
+        this.tapForBar(node, x, y);
+        return;
+      case "support":
+        if (node === null || !words.attempt(() => ed.cycleSupport(node))) return;
+        ed.select({ kind: "node", id });
+        this.saySupport(ed.supportOf(node));
+        return;
+      case "load":
+        if (node === null || !words.attempt(() => ed.cycleLoad(node))) return;
+        ed.select({ kind: "node", id });
+        words.say(ed.loadOf(node) ? "st_load_set" : "st_load_removed");
+        return;
+      default:
+        ed.select(kind === "node" || kind === "member" ? { kind, id } : null);
+    }
+  }
+
+  private tapForBar(node: string | null, x: number, y: number): void {
+    const { ed, words } = this;
+    const from = ed.pendingNode;
+    if (node !== null) {
+      const result = words.attempt(() => ed.tapNodeForBar(node));
+      if (result !== "refused") words.say(`st_bar_${result}`);
+    } else if (from === null) {
+      words.say("st_bar_tapNode");
+    } else if (words.attempt(() => ed.barToPoint(from, x, y))) {
+      words.say("st_bar_added");
+    }
+    if (ed.pendingNode === null) this.stretch(null);
+  }
+
+  saySupport(type: SupportType | undefined): void {
+    if (type) this.words.say("st_support_set", { type: this.words.supportName(type) });
+    else this.words.say("st_support_removed");
+  }
+
+  // Drawing
+
+  /** The solved truss; the learner sees it once it has been asked for. */
+  private get solved(): StructureReport | null {
+    return this.report.checked ? this.report.state : null;
+  }
+
+  protected override draw(): void {
+    const { vb, ed } = this;
+    const { nodes, members, supports, loads } = ed.design;
+    const at = new Map(nodes.map(({ id, x, y }): [string, Point] => [id, [x, -y]]));
+    const state = this.solved;
+    const each = <Item extends { node: string }>(
+      items: readonly Item[],
+      drawn: (item: Item, place: Point) => unknown,
+    ) =>
+      items.map(item => {
+        const place = at.get(item.node);
+        return place ? drawn(item, place) : nothing;
+      });
+    render(
+      svg`
+        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
+          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawArea()}
+        ${each(supports, ({ node, type }, place) => this.drawSupport(node, type, place))}
+        ${members.map(member => this.drawMember(member, at, state))}
+        ${state && this.words.showDeformed ? this.drawDeformed(members, at, state) : nothing}
+        ${this.drawBand(at)}
+        ${each(loads, ({ node, fx, fy }, place) =>
+          this.drawArrow("load", place, [fx, -fy], this.loadOnFreeSide(node, [fx, -fy], at)),
+        )}
+        ${
+          state
+            ? each(supports, ({ node }, place) => {
+                const { rx, ry } = entryOf(state.reactions, node) ?? { rx: 0, ry: 0 };
+                return this.drawArrow("reaction", place, [rx, -ry], "before");
+              })
+            : nothing
+        }
+        ${this.drawLooseNode(at)}
+        ${nodes.map(node => this.drawNode(node))}
+        ${state ? this.drawForces(members, at, state) : nothing}`,
+      this.layers.get("truss")!,
+    );
+  }
+
+  private drawArea() {
+    const { area } = this.ed.options;
+    if (!area || this.ed.model.frozen) return nothing;
+    const [x0, y0, x1, y1] = area;
+    return svg`<rect class="build-area" x=${x0} y=${-y1} width=${x1 - x0} height=${y1 - y0} />
+      ${this.gridDots(this.ed.grid, x0 - 0.01, -y1 - 0.01, x1 - x0 + 0.02, y1 - y0 + 0.02)}`;
+  }
+
+  private drawMember(
+    member: StructureMember,
+    at: ReadonlyMap<string, Point>,
+    state: StructureReport | null,
+  ) {
+    const { id, area, material } = member;
+    const [a, b] = [at.get(member.a), at.get(member.b)];
+    if (!a || !b) return nothing;
+    const solved = entryOf(state?.members, id);
+    const failed = (solved?.utilization ?? 0) > 1;
+    const width = this.thickness(area) * (failed ? 1.4 : 1);
+    const line = { x1: a[0], y1: a[1], x2: b[0], y2: b[1] };
+    const bar = (cls: string, stroke: unknown, thick: number) => svg`<line class=${cls}
+      x1=${line.x1} y1=${line.y1} x2=${line.x2} y2=${line.y2} stroke=${stroke}
+      stroke-width=${thick} />`;
+    const cls = ["bar", solved && forceClass(solved.force), failed && "failed"].filter(Boolean);
+    return svg`
+      ${this.ed.isSelected("member", id) ? bar("halo", nothing, width + this.px(10)) : nothing}
+      <line class=${cls.join(" ")} data-member=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
+        stroke=${solved ? nothing : this.materialColor(material)} stroke-width=${width} />
+      <line class="hit" data-kind="member" data-id=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
+        stroke-width=${Math.max(width, this.px(22))} />`;
+  }
+
+  /** Thicker bars look thicker, but never so thick or thin that they can't be told from their forces. */
+  private thickness(area: number): number {
+    const drawn = 0.02 + Math.sqrt(area) / 300;
+    return Math.min(Math.max(drawn, this.px(3)), this.px(4 + Math.sqrt(area) / 7));
+  }
+
+  private materialColor(id: string): string {
+    const material = this.ed.design.materials.find(one => one.id === id);
+    const [r, g, b] = (material?.color ?? [0.55, 0.58, 0.62]).map(share => Math.round(share * 255));
+    return `rgb(${r},${g},${b})`;
+  }
+
+  /** Each force beside its bar, where it covers no other; one without room is told by its card. */
+  private drawForces(
+    members: readonly StructureMember[],
+    at: ReadonlyMap<string, Point>,
+    state: StructureReport,
+  ) {
+    const placed: Box[] = [];
+    const { x: x0, y: y0, w, h } = this.vb;
+    const frame = { x0, y0, x1: x0 + w, y1: y0 + h };
+    const bars = members.flatMap(({ a, b }) => alongBar(at.get(a), at.get(b), this.px(4)));
+    return members.map(({ id, a: from, b: to, area }) => {
+      const [a, b] = [at.get(from), at.get(to)];
+      const solved = entryOf(state.members, id);
+      if (!a || !b || !solved) return nothing;
+      const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+      if (length < this.px(58)) return nothing;
+      const kind = forceClass(solved.force);
+      const text = forceSigns[kind] + this.words.force(solved.force);
+      const [width, height] = [this.px(7.2 * text.length), this.px(14)];
+      const [nx, ny] = [(b[1] - a[1]) / length, (a[0] - b[0]) / length];
+      // so far from the bar that the text's box just clears it
+      const off =
+        (Math.abs(nx) * width + Math.abs(ny) * height) / 2 + this.thickness(area) / 2 + this.px(2);
+      const places = [0.5, 0.36, 0.64].flatMap(share =>
+        (ny < 0 ? [1, -1] : [-1, 1]).map(
+          (side): Point => [
+            a[0] + (b[0] - a[0]) * share + nx * off * side,
+            a[1] + (b[1] - a[1]) * share + ny * off * side,
+          ],
+        ),
+      );
+      const boxes = places.map(([x, y]) => ({
+        x0: x - width / 2,
+        y0: y - height / 2,
+        x1: x + width / 2,
+        y1: y + height / 2,
+      }));
+      const best = chooseLabelBox(boxes, [...placed, ...placed, ...bars], frame);
+      const [place, box] = [places[best], boxes[best]];
+      if (!place || !box || placed.some(other => overlap(box, other) > 0.1 * width * height)) {
+        return nothing;
+      }
+      placed.push(box);
+      return svg`<text class="force-label answer ${kind}" x=${place[0]} y=${place[1] + this.px(4.5)}
+        text-anchor="middle" font-size=${this.px(13)}>${text}</text>`;
+    });
+  }
+
+  private drawDeformed(
+    members: readonly StructureMember[],
+    at: ReadonlyMap<string, Point>,
+    state: StructureReport,
+  ) {
+    const k = state.deformationScale;
+    if (!(k > 0)) return nothing;
+    const moved = (id: string): Point | undefined => {
+      const place = at.get(id);
+      const { dx, dy } = entryOf(state.nodes, id) ?? { dx: 0, dy: 0 };
+      return place && [place[0] + k * dx, place[1] - k * dy];
+    };
+    const { x, y } = this.vb;
+    return svg`${members.map(({ a, b }) => {
+      const [p, q] = [moved(a), moved(b)];
+      return p && q
+        ? svg`<line class="deformed" x1=${p[0]} y1=${p[1]} x2=${q[0]} y2=${q[1]} />`
+        : nothing;
+    })}
+      <text class="scale-label" x=${x + this.px(12)} y=${y + this.px(22)} font-size=${this.px(13)}
+      >${this.words.scaleLabel(k)}</text>`;
+  }
+
+  private drawSupport(node: string, type: SupportType, [x, y]: Point) {
+    const o = this.px(signSize);
+    const wheel = 0.17 * o;
+    const ground = type === "pin" ? 1 : 1 + (2.1 * wheel) / o;
+    // a guide is the same sign, turned to the wall at its left
+    const turn = type === "guide" ? 90 : 0;
+    const hatches = [-0.8, -0.4, 0, 0.4, 0.8].map(
+      at => svg`<line x1=${at * o + 0.12 * o} y1=${ground * o} x2=${at * o - 0.12 * o}
+        y2=${(ground + 0.3) * o} />`,
+    );
+    return svg`<g class="support ${type}" data-support=${node}
+      transform="translate(${x} ${y}) rotate(${turn})">
+      <path class="sign" d="M0 0L${-0.6 * o} ${o}H${0.6 * o}Z" />
+      ${
+        type === "pin"
+          ? nothing
+          : [-0.32, 0.32].map(
+              at => svg`<circle class="sign" cx=${at * o} cy=${o + wheel} r=${wheel} />`,
+            )
+      }
+      <line x1=${-o} y1=${ground * o} x2=${o} y2=${ground * o} />
+      ${hatches}
+    </g>`;
+  }
+
+  /** A load pushes on its node from before it, unless a bar stands there and none beyond. */
+  private loadOnFreeSide(
+    node: string,
+    [fx, fy]: Point,
+    at: ReadonlyMap<string, Point>,
+  ): "before" | "beyond" {
+    const size = Math.hypot(fx, fy);
+    const place = at.get(node);
+    if (!place || size === 0) return "before";
+    const along = this.ed.design.members.flatMap(({ a, b }) => {
+      const other = a === node ? at.get(b) : b === node ? at.get(a) : undefined;
+      if (!other) return [];
+      const [dx, dy] = [other[0] - place[0], other[1] - place[1]];
+      return [(dx * fx + dy * fy) / (Math.hypot(dx, dy) * size || 1)];
+    });
+    const supported = this.ed.supportOf(node) !== undefined;
+    return along.some(cos => cos < -0.85) && !along.some(cos => cos > 0.85) && !supported
+      ? "beyond"
+      : "before";
+  }
+
+  private drawArrow(kind: "load" | "reaction", place: Point, force: Point, side: string) {
+    const size = Math.hypot(...force);
+    if (size < 1e-9) return nothing;
+    const [ux, uy] = [force[0] / size, force[1] / size];
+    const length = this.px(this.arrow);
+    const gap = this.px(kind === "reaction" ? signSize * 1.55 : 8);
+    // where the tip is, measured along the force
+    const tip = side === "beyond" ? gap + length : -gap;
+    const along = (way: number, aside = 0): Point => [
+      place[0] + ux * (tip - way) - uy * aside,
+      place[1] + uy * (tip - way) + ux * aside,
+    ];
+    const [end, start, neck] = [along(0), along(length), along(this.px(9))];
+    const head = [end, along(this.px(11), this.px(5.5)), along(this.px(11), -this.px(5.5))];
+    const label = side === "beyond" ? along(-this.px(10)) : along(length + this.px(8));
+    const level = Math.abs(ux) > 0.7;
+    const anchor = level ? (label[0] < place[0] ? "end" : "start") : "middle";
+    const drop = level ? this.px(4) : label[1] > place[1] ? this.px(9) : 0;
+    return svg`<g class=${kind}>
+      <line x1=${start[0]} y1=${start[1]} x2=${neck[0]} y2=${neck[1]} />
+      <path d="M${head.map(point => point.join(" ")).join("L")}Z" />
+      <text class="force-label ${kind === "reaction" ? "answer" : ""}" x=${label[0]}
+        y=${label[1] + drop} text-anchor=${anchor} font-size=${this.px(13)}
+      >${this.words.force(size)}</text>
+    </g>`;
+  }
+
+  private drawBand(at: ReadonlyMap<string, Point>) {
+    const from = this.band && at.get(this.band.from);
+    if (!from || !this.band) return nothing;
+    const [x, y] = this.band.to;
+    return svg`<line class="band" x1=${from[0]} y1=${from[1]} x2=${x} y2=${y} />`;
+  }
+
+  /** Marks the node at which the truss gives way, with the directions in which it can move. */
+  private drawLooseNode(at: ReadonlyMap<string, Point>) {
+    const loose = readInstability(this.report.error?.message ?? "");
+    const place = loose && at.get(loose.node);
+    if (!place) return nothing;
+    const [near, far, wing] = [this.px(17), this.px(30), this.px(6)];
+    const arrow = `M${near} 0H${far}M${far - wing} ${-wing}L${far} 0L${far - wing} ${wing}`;
+    const turns = loose.moves === "x" ? [0, 180] : loose.moves === "y" ? [90, 270] : [];
+    return svg`<g class="loose" transform="translate(${place[0]} ${place[1]})">
+      <circle r=${this.px(13)} />
+      ${turns.map(turn => svg`<path d=${arrow} transform="rotate(${turn})" />`)}
+    </g>`;
+  }
+
+  private drawNode({ id, x, y }: StructureNode) {
+    const { ed } = this;
+    const chosen = ed.isSelected("node", id) || ed.pendingNode === id;
+    const cls = ["joint", ed.isFixed(id) && "fixed", chosen && "selected"].filter(Boolean);
+    return svg`${chosen ? svg`<circle class="halo" cx=${x} cy=${-y} r=${this.px(14)} />` : nothing}
+      <circle class=${cls.join(" ")} data-kind="node" data-id=${id} cx=${x} cy=${-y}
+        r=${this.px(6.5)} />`;
+  }
+
+  override pointOf(target: BoardTarget): { x: number; y: number } | null {
+    // a place of the design, whose y axis points up
+    if (target.kind === "board") return this.toClient(Number(target.x), -Number(target.y));
+    return super.pointOf(target);
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const { root } = this;
+    const bars = [...root.querySelectorAll<SVGElement>(".bar")].map(bar => {
+      const shown = ["failed", "tension", "compression", "idle"];
+      const state = shown.find(name => bar.classList.contains(name)) ?? "unchecked";
+      return [bar.dataset.member ?? "", state];
+    });
+    return {
+      bars: Object.fromEntries(bars) as Record<string, string>,
+      deformed: root.querySelectorAll(".deformed").length,
+      scaleLabel: root.querySelector(".scale-label")?.textContent ?? null,
+      reactions: root.querySelectorAll(".reaction").length,
+    };
+  }
+}
+
+/** What there is to see, in board units: the nodes, and where new ones may go. */
+function boundsOf({
+  design,
+  options,
+  model,
+}: StructureEditModel): [number, number, number, number] {
+  const area = model.frozen ? undefined : options.area;
+  const [x0, y0, x1, y1] = area ?? [];
+  const corners = area
+    ? [
+        { x: x0 ?? 0, y: y0 ?? 0 },
+        { x: x1 ?? 0, y: y1 ?? 0 },
+      ]
+    : [];
+  const xs = [...design.nodes, ...corners].map(({ x }) => x);
+  const ys = [...design.nodes, ...corners].map(({ y }) => -y);
+  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+}
+
+/** Small boxes that stand for a bar where labels look for room. */
+function alongBar(a: Point | undefined, b: Point | undefined, size: number): Box[] {
+  if (!a || !b) return [];
+  return [0.2, 0.35, 0.5, 0.65, 0.8].map(share => {
+    const [x, y] = [a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share];
+    return { x0: x - size, y0: y - size, x1: x + size, y1: y + size };
+  });
+}
+
+function forceClass(force: number): "tension" | "compression" | "idle" {
+  if (force > noForce) return "tension";
+  return force < -noForce ? "compression" : "idle";
+}
