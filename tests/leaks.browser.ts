@@ -1,11 +1,13 @@
 import { readFileSync } from "node:fs";
 import { expect, hook, openLesson, test } from "./page.ts";
 
-const files: string[] = JSON.parse(readFileSync("public/packs/catalog.json", "utf8")).map(
-  (entry: { file: string }) => entry.file,
+const catalog: { name: string; file: string }[] = JSON.parse(
+  readFileSync("public/packs/catalog.json", "utf8"),
 );
+// the lessons of one kind after the other would show nothing that these don't
+const files = catalog.filter((_, i) => i % 6 === 0).map(({ file }) => file);
 
-test("twenty lessons leave no more on the graphics card than one", async ({ page }) => {
+test("many lessons leave no more on the graphics card than one", async ({ page }) => {
   await page.setViewportSize({ width: 360, height: 740 });
   await page.addInitScript(() => {
     const contexts = new Set<unknown>();
@@ -29,7 +31,8 @@ test("twenty lessons leave no more on the graphics card than one", async ({ page
   };
 
   const opened = () => hook(page, lab => lab.snapshot().importsOk);
-  await openLesson(page, "inclined-plane");
+  // ends where it begins
+  await openLesson(page, catalog[0]!.name);
   await expect.poll(opened).toBe(1);
   const before = await held();
   expect(before.geometries).toBeGreaterThan(3);

@@ -28,6 +28,9 @@ for (const { name, group, title } of catalog) {
     await expect(page.locator("#lessonTitle")).toHaveText(title.en!);
     await expect(page).toHaveURL(new RegExp(`lesson=${name}$`));
 
+    const ownExperiment = page.locator("#modeGuided");
+    if (await ownExperiment.isVisible()) await ownExperiment.click();
+
     // the last value that the lesson lets the learner set is another from now on
     const before = await parameters(page);
     await page.locator("#tabControls").click();

@@ -205,9 +205,11 @@ function teacherView(app: LabApp, pack: LessonPack) {
 }
 
 function engineText({ engine }: TeacherSummary, lang: string) {
-  const { integrator, step, ...version } = engine;
+  const { id, min, maxExclusive, integrator, step } = engine;
   const details = {
-    ...version,
+    id,
+    min,
+    max: maxExclusive,
     integrator: labText(lang, `int_${integrator.replaceAll("-", "_")}`),
     step: roundTo(step, 6),
   };
