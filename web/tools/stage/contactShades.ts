@@ -78,6 +78,8 @@ export class ContactShades {
       if (!surface) continue;
       const height = Math.max(0, bottom - surface.y);
       const narrow = Math.min(halfLength, halfWidth);
+      // what lies flat, as a road or a mark, would be drawn over by its own shade
+      if (middle - bottom < 0.03 * narrow && height < 0.03 * narrow) continue;
       // the open ground shows no shadow but this one
       const reach = this.besideShadows && surface.edges ? narrow : halfLength + halfWidth;
       // a thing that leans is darkest where it touches

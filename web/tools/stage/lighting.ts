@@ -22,7 +22,7 @@ const towardSun = new Vector3(4, 7, 5);
  * and hides nothing, so a body that falls past it is still seen.
  */
 export class StageLights {
-  readonly hemi = new HemisphereLight(0xffffff, 0x8899aa, 1.1);
+  readonly hemi = new HemisphereLight(0xffffff, 0xb0bcc8, 1.1);
   readonly sun = new DirectionalLight(0xffffff, 2.2);
   readonly ground = new Group();
 
