@@ -149,7 +149,10 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   }
 
   get openReason(): string | null {
-    return this.hasResults ? this.tasks.openReason(this.checkWords) : null;
+    if (!this.hasResults) return null;
+    const error = this.analysisNow?.result?.error;
+    if (error) return this.engineText(error.code, error.message);
+    return this.tasks.openReason(this.checkWords);
   }
 
   state(): Omit<BuilderState, "mode"> {

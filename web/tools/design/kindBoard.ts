@@ -67,7 +67,10 @@ export abstract class KindBoard<
     around: { top: number; side: number; bottom: number },
   ): void {
     const { clientWidth, clientHeight } = this.root;
-    const { top, side, bottom } = around;
+    // in a classroom everything that is measured in pixels is drawn larger
+    const larger = Number(getComputedStyle(document.body).getPropertyValue("--ui-scale")) || 1;
+    const [top, side] = [around.top * larger, around.side * larger];
+    const bottom = around.bottom * larger;
     const free = [clientWidth - 2 * side, clientHeight - top - bottom - this.clearance()] as const;
     const [width, height] = [Math.max(x1 - x0, 1e-3), Math.max(y1 - y0, 1e-3)];
     // before the board has a size, any frame will do: it is fitted again with the first

@@ -246,6 +246,11 @@ export class StructurePanel extends KindPanel<
     return selected.kind === "node" ? this.nodeCard(selected.id) : this.barCard(selected.id);
   }
 
+  /** The forces are known and asked for. */
+  private get solved(): boolean {
+    return this.report.checked && this.report.state !== null;
+  }
+
   /** A value of the checked design. */
   private value(key: string): number {
     return entryOf(this.report.values, key) ?? 0;
@@ -280,7 +285,7 @@ export class StructurePanel extends KindPanel<
           : nothing
       }
       ${
-        this.report.checked
+        this.solved
           ? html`${cardNote(this.text("st_moved", { d: mm("displacement"), dx: mm("dx"), dy: mm("dy") }))}
             ${support ? cardNote(this.text("st_reaction", { rx: newtons("reaction_x"), ry: newtons("reaction_y") })) : nothing}`
           : nothing
@@ -307,7 +312,7 @@ export class StructurePanel extends KindPanel<
             )
           : nothing
       }
-      ${this.report.checked ? this.barForces(id) : nothing}`;
+      ${this.solved ? this.barForces(id) : nothing}`;
   }
 
   private barChoices(id: string) {

@@ -360,8 +360,8 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     const o = this.px(signSize);
     const wheel = 0.17 * o;
     const ground = type === "pin" ? 1 : 1 + (2.1 * wheel) / o;
-    // a guide is the same sign, turned to the wall at its left
-    const turn = type === "guide" ? 90 : 0;
+    // a guide is the same sign, turned to a wall beside the truss
+    const turn = type === "guide" ? this.wallSide(node) * 90 : 0;
     const hatches = [-0.8, -0.4, 0, 0.4, 0.8].map(
       at => svg`<line x1=${at * o + 0.12 * o} y1=${ground * o} x2=${at * o - 0.12 * o}
         y2=${(ground + 0.3) * o} />`,
@@ -379,6 +379,17 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       <line x1=${-o} y1=${ground * o} x2=${o} y2=${ground * o} />
       ${hatches}
     </g>`;
+  }
+
+  /** 1 for a wall at the node's left, -1 for one at its right, where fewer bars are. */
+  private wallSide(id: string): 1 | -1 {
+    const { ed } = this;
+    const here = ed.node(id)?.x ?? 0;
+    const leaning = ed.design.members.reduce((sum, { a, b }) => {
+      const other = a === id ? ed.node(b) : b === id ? ed.node(a) : undefined;
+      return other ? sum + Math.sign(other.x - here) : sum;
+    }, 0);
+    return leaning < 0 ? -1 : 1;
   }
 
   /** A load pushes on its node from before it, unless a bar stands there and none beyond. */

@@ -1,0 +1,142 @@
+import { expect, test } from "vitest";
+import type { StructureDesign } from "../../../../core/src/engines/structures/document.ts";
+import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
+import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
+import { DesignModel } from "../designModel.ts";
+import type { DesignPanelHost } from "../panel.ts";
+import { StructurePanel } from "./panel.ts";
+import { formatForce, formatSafetyFactor } from "./texts.ts";
+
+/** A triangle over a span of four metres. */
+const triangle: StructureDesign = {
+  schemaVersion: "0.1",
+  kind: "structure",
+  materials: [{ id: "steel", E: 210, density: 7850, yield: 235 }],
+  nodes: [
+    { id: "n1", x: 0, y: 0 },
+    { id: "n2", x: 4, y: 0 },
+    { id: "n3", x: 2, y: 2 },
+  ],
+  members: [
+    { id: "m1", a: "n1", b: "n2", material: "steel", area: 100 },
+    { id: "m2", a: "n1", b: "n3", material: "steel", area: 100 },
+    { id: "m3", a: "n2", b: "n3", material: "steel", area: 100 },
+  ],
+  supports: [
+    { node: "n1", type: "pin" },
+    { node: "n2", type: "roller" },
+  ],
+  loads: [{ node: "n3", fx: 0, fy: -1000 }],
+};
+
+function edit(change: Partial<StructureEditorOptions> = {}) {
+  const options: StructureEditorOptions = {
+    operations: ["add_node", "move_node", "add_member", "delete", "support", "load", "area"],
+    areas: [100, 200],
+    supportTypes: ["pin", "roller"],
+    loads: [
+      { fx: 0, fy: -500 },
+      { fx: 500, fy: 0 },
+    ],
+    fixedNodes: ["n1"],
+    area: [0, 0, 4, 3],
+    maxNodes: 5,
+    maxMembers: 6,
+    ...change,
+  };
+  const said: string[] = [];
+  const ui: DesignPanelHost<StructureDesign, StructureEditorOptions> = {
+    model: new DesignModel(options, triangle),
+    pack: samplePack({ design: triangle }),
+    lang: "en",
+    say: (_key, vars) => said.push(String(vars?.why)),
+    translate() {},
+  };
+  const panel = new StructurePanel(ui);
+  return { panel, ed: panel.ed, model: ui.model, said };
+}
+
+test("every edit that the task refuses is refused in the learner's words", () => {
+  const refused = (
+    attempt: (ed: ReturnType<typeof edit>["ed"]) => unknown,
+    change?: Partial<StructureEditorOptions>,
+  ) => {
+    const { panel, ed, model, said } = edit(change);
+    panel.attempt(() => attempt(ed));
+    expect(model.design).toEqual(triangle);
+    return said;
+  };
+  expect(refused(ed => ed.addNode(9, 1))).toEqual(["node N4 would be outside the building area"]);
+  expect(refused(ed => ed.addNode(2.1, 1.9))).toEqual(["there is already a node there"]);
+  expect(refused(ed => ed.join("n1", "n3"))).toEqual(["nodes N1 and N3 are already joined"]);
+  expect(refused(ed => ed.join("n1", "n1"))).toEqual(["a bar needs two different places"]);
+  expect(refused(ed => ed.addNode(1, 1), { maxNodes: 3 })).toEqual(["no more nodes in this task"]);
+  expect(refused(ed => ed.barToPoint("n1", 1, 1), { maxMembers: 3 })).toEqual([
+    "no more bars in this task",
+  ]);
+  expect(refused(ed => ed.setMember("m1", { area: 7 }))).toEqual(["this task doesn't offer that"]);
+  expect(refused(ed => ed.setSupport("n1", "guide"))).toEqual([
+    "the supports stay as they are in this task",
+  ]);
+  const noNodes: StructureEditorOptions["operations"] = ["add_member"];
+  expect(refused(ed => ed.barToPoint("n1", 1, 1), { operations: noNodes })).toEqual([
+    "no new nodes in this task",
+  ]);
+  // nothing was asked for that could be refused
+  expect(refused(ed => ed.removeSelected())).toEqual([]);
+});
+
+test("a node's support and load go round through what the lesson offers", () => {
+  const { ed } = edit();
+  const supports = [1, 2, 3].map(() => ed.cycleSupport("n3") && (ed.supportOf("n3") ?? "none"));
+  expect(supports).toEqual(["pin", "roller", "none"]);
+  // its own load isn't among those offered
+  const loads = [1, 2, 3].map(() => ed.cycleLoad("n3") && ed.loadOf("n3")?.fy);
+  expect(loads).toEqual([-500, 0, undefined]);
+});
+
+test("a bar drawn to where a node stands ends at that node", () => {
+  const { ed, model } = edit({ operations: ["add_node", "add_member", "delete"] });
+  ed.select({ kind: "member", id: "m2" });
+  ed.removeSelected();
+  expect(ed.barToPoint("n1", 1.8, 2.2)).toBe(true);
+  expect(model.design.nodes).toHaveLength(3);
+  // the lesson's own ids aren't given away again
+  expect(model.design.members.at(-1)).toMatchObject({ id: "m4", a: "n1", b: "n3" });
+});
+
+test("a node takes along what hangs on it, and undo brings all back", () => {
+  const { ed, model } = edit();
+  ed.setTool("bar");
+  ed.tapNodeForBar("n3");
+  ed.select({ kind: "node", id: "n3" });
+  expect(ed.removeSelected()).toBe(true);
+  expect(model.design).toMatchObject({ members: [{ id: "m1" }], loads: [] });
+  expect([ed.selected, ed.pendingNode]).toEqual([null, null]);
+  model.undo();
+  expect(model.design).toEqual(triangle);
+});
+
+test("a dragged node keeps to the grid and off the others, and back home it leaves no step", () => {
+  const { ed, model } = edit();
+  expect(ed.beginMove("n1")).toBe(false);
+  ed.beginMove("n3");
+  ed.dragMove("n3", 3.1, 1.1);
+  ed.dragMove("n3", 3.9, 0.1);
+  expect(ed.node("n3")).toMatchObject({ x: 3, y: 1 });
+  model.dragBack();
+  model.endDrag();
+  expect(model.canUndo).toBe(false);
+});
+
+test.each([
+  [-1500, "en", "1.5 kN"],
+  [999.96, "en", "1000 N"],
+  [20, "ru", "20 Н"],
+])("a force of %d N in %s: %s", (force, lang, text) => {
+  expect(formatForce(force, lang)).toBe(text);
+});
+
+test("a structure that nothing can break is more than a thousand times safe", () => {
+  expect([999.996, 1000].map(formatSafetyFactor)).toEqual(["1000", "≥ 1000"]);
+});
