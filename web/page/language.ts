@@ -1,7 +1,5 @@
 import { loadLocales, resolveLanguage, saveLanguageChoice } from "../i18n/languageChoice.ts";
 import type { TextCatalog } from "../i18n/textCatalog.ts";
-import { setButtonLabel } from "../tools/widgets/buttons.ts";
-import { byId } from "./dom.ts";
 
 /** Loads a page's texts of a language; false when they couldn't be had, with the page as usable as before. */
 export async function ensureLanguage(texts: TextCatalog, tag: string): Promise<boolean> {
@@ -31,12 +29,4 @@ export function languageChooser(
     // a slow language must not replace the one chosen after it
     if (turn === latest) show(tag, loaded);
   };
-}
-
-/** Writes the texts that always stand on a page: by element, the key of its label. */
-export function writeLabels(
-  labels: Readonly<Record<string, string>>,
-  text: (key: string) => string,
-): void {
-  for (const [id, key] of Object.entries(labels)) setButtonLabel(byId(id), text(key));
 }

@@ -1,3 +1,4 @@
+import { byId } from "../../page/dom.ts";
 import { type IconName, makeIcon } from "./icons.ts";
 
 export interface ButtonOptions {
@@ -113,4 +114,12 @@ function decorateToolButton(button: Element): void {
     button.prepend(makeIcon("select"));
   }
   button.setAttribute("data-decorated", "1");
+}
+
+/** Writes the texts that always stand on a page: by element, the key of its label. */
+export function writeLabels(
+  labels: Readonly<Record<string, string>>,
+  text: (key: string) => string,
+): void {
+  for (const [id, key] of Object.entries(labels)) setButtonLabel(byId(id), text(key));
 }
