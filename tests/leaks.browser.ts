@@ -34,6 +34,10 @@ test("many lessons leave no more on the graphics card than one", async ({ page }
   // ends where it begins
   await openLesson(page, catalog[0]!.name);
   await expect.poll(opened).toBe(1);
+  // what draws a resting picture smoothly is made for the first one
+  await expect
+    .poll(() => hook(page, lab => lab.snapshot().stats?.textures), { intervals: [100] })
+    .toBeGreaterThan(0);
   const before = await held();
   expect(before.geometries).toBeGreaterThan(3);
   for (const file of [...files, ...files.slice(0, 3), files[0]!]) {

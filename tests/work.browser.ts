@@ -43,6 +43,34 @@ test("unsaved work outlasts a reload and a look at another lesson", async ({ pag
   expect(await parameters(page)).toMatchObject({ mass: 1 });
 });
 
+test("a lesson from a file comes back after a reload with its work, not the library's own", async ({
+  page,
+}) => {
+  const file = "public/packs/inclined-plane-lesson-0.2.0.vornpack";
+  await page.goto("/?lang=en");
+  await page.locator("#btnMore").click();
+  await page.locator("#btnFiles").click();
+  // what is dropped on the open dialog opens in the page
+  const bytes = [...readFileSync(file)];
+  await page.locator("#filesDialog").evaluate((dialog, list) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([Uint8Array.from(list)], "mine.vornpack"));
+    const dropped = { dataTransfer, bubbles: true, cancelable: true };
+    dialog.dispatchEvent(new DragEvent("drop", dropped));
+  }, bytes);
+  await lessonOpen(page);
+  await expect(page.locator("#status")).toHaveText("Lesson file opened: mine.vornpack");
+  await setMass(page, "4");
+
+  await page.route("**/packs/*.vornpack", route => route.abort());
+  const asked = page.waitForEvent("dialog");
+  const reload = page.reload();
+  await (await asked).accept();
+  await reload;
+  await lessonOpen(page);
+  expect(await parameters(page)).toMatchObject({ mass: 4 });
+});
+
 test("a page no longer calls its work saved when another page has saved over it", async ({
   page,
   context,

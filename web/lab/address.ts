@@ -2,6 +2,7 @@ import { labText } from "../i18n/labTexts.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath, lessonNamePattern, packFilePattern } from "./catalog.ts";
+import { keptLesson } from "./visitWork.ts";
 
 /** How the browser's history takes a new address: as a step, in place of the last one, or not at all. */
 export type HistoryManner = "push" | "replace" | "none";
@@ -12,6 +13,11 @@ export interface LabAddress {
   direction?: string;
   /** A lesson by its file; read, never written. */
   pack?: string;
+}
+
+/** What a step of the history remembers besides its address: a lesson that came from a file. */
+interface HistoryStep {
+  lesson: string;
 }
 
 /**
@@ -79,7 +85,7 @@ export function studentLinkFor(
   return `${origin}${base}lesson/${encodeURIComponent(lesson)}?${new URLSearchParams({ lang })}`;
 }
 
-/** Nothing without a lesson; an empty text when the library doesn't have this lesson. */
+/** Returns the open lesson's link, or an empty text when the library doesn't have the lesson. */
 export function studentLinkNow(app: LabApp): string | undefined {
   if (!app.pack) return undefined;
   const entry = app.entryNow();
@@ -93,10 +99,24 @@ export async function route(
   to: LabAddress,
   manner: "replace" | "none",
 ): Promise<void> {
+  const latest = app.imports.ask();
+  await app.imports.idle();
+  if (!latest()) return;
+  const step: Partial<HistoryStep> | null = history.state;
+  const own = step?.lesson;
+  const kept = own === undefined ? undefined : keptLesson(own);
+  if (kept && app.pack?.sha256 !== own) {
+    await app.importBytes(kept, "lesson", { history: manner, quiet: true, resume: true });
+    return;
+  }
+  if (kept) {
+    if (app.libraryOpen) hideLibrary(app);
+    return;
+  }
   const entry =
     app.catalog.find(e => e.file === to.pack) ?? app.catalog.find(e => e.name === to.lesson);
   if (entry) {
-    if (app.entryNow() !== entry) {
+    if (app.entryNow() !== entry || !app.lesson?.fromLibrary) {
       await app.openSample(entry.file, { history: manner, resume: true });
     } else if (app.libraryOpen) hideLibrary(app);
     return;
@@ -118,12 +138,14 @@ export function writeAddress(app: LabApp, manner: Exclude<HistoryManner, "none">
   const target = lesson !== undefined ? { lesson } : direction !== undefined ? { direction } : {};
   const { pathname, search } = location;
   const address = formatAddress(target, labBasePath, search, pathname);
-  if (address === pathname + search) return;
-  if (manner === "push") history.pushState(null, "", address);
-  else history.replaceState(null, "", address);
+  const own = app.lesson?.fromLibrary === false ? app.lesson.pack.sha256 : undefined;
+  const step: HistoryStep | null = own === undefined ? null : { lesson: own };
+  if (address === pathname + search && step?.lesson === history.state?.lesson) return;
+  if (manner === "push") history.pushState(step, "", address);
+  else history.replaceState(step, "", address);
 }
 
-/** The library over the stage; it can be closed again when a lesson is open under it. */
+/** Shows the library over the stage. It can be closed again when a lesson is open under it. */
 export function showLibrary(app: LabApp, focusSearch: boolean): void {
   if (app.preview) return;
   app.libUi.setClosable(app.pack !== undefined);

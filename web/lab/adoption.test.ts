@@ -171,6 +171,23 @@ test("a lesson picked from the library again goes on with the learner's design",
   expect([app.mode, editors.at(-1)?.design]).toEqual(["build", 0]);
 });
 
+test("the home screen knows the saved lesson's title without another check", async () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+  });
+  const before = pagelessLab();
+  await open(before.app, buildLesson("first"));
+  await before.app.work.saveProject();
+  const title = await before.app.work.savedWork();
+  expect(title?.title).toBeTruthy();
+
+  const { app } = pagelessLab(before.store);
+  app.checkPack = () => Promise.reject(new Error("a long check"));
+  expect(await app.work.savedWork()).toEqual(title);
+});
+
 test("a refused lesson leaves the open one alone; one whose editor fails opens as an experiment", async () => {
   const { app } = pagelessLab();
   await open(app, buildLesson("first"));
@@ -208,4 +225,17 @@ test("of lessons asked for in a row the last one opens, whichever arrives first"
   await Promise.all(opened);
   expect(app.pack?.manifest.id).toBe("org.vornalis.test.quick");
   expect(app.imports.opened).toBe(1);
+
+  // one that is asked for while another is being checked waits for it
+  const { checkPack } = app;
+  let second: Promise<void> | undefined;
+  app.checkPack = bytes => {
+    second ??= app.openSample("second");
+    return checkPack(bytes);
+  };
+  const first = app.openSample("first");
+  await arrive("first");
+  await arrive("second");
+  await Promise.all([first, second]);
+  expect(app.pack?.manifest.id).toBe("org.vornalis.test.second");
 });

@@ -9,10 +9,11 @@ import { enterMode, leaveMode, loadStage } from "./modes.ts";
 import { addEditors, fetchFactories, findMovable, type OpenLesson } from "./openLesson.ts";
 import { makeLessonRun } from "./running.ts";
 import { loadTranslations } from "./translations.ts";
-import { keepWork } from "./visitWork.ts";
+import { keepLesson, keepWork } from "./visitWork.ts";
 
 export interface AdoptOptions {
   bytes?: Uint8Array;
+  fromLibrary?: boolean;
   /** The learner's work on this lesson. */
   project?: ProjectRecord;
   /** The mode that was asked for; it goes before the one that the work was saved in. */
@@ -27,7 +28,7 @@ export interface AdoptOptions {
 export async function adopt(
   app: LabApp,
   pack: LessonPack,
-  { project, bytes, mode }: AdoptOptions,
+  { project, bytes, mode, fromLibrary = false }: AdoptOptions,
 ): Promise<{ failure?: unknown }> {
   const tools = sceneTools(pack, app.lang);
   const movable = findMovable(tools);
@@ -45,6 +46,7 @@ export async function adopt(
   const lesson: OpenLesson = {
     pack,
     bytes,
+    fromLibrary,
     ownLocales: [...pack.manifest.locales],
     translations: await loadTranslations(app, pack, project),
     tools,
@@ -65,6 +67,7 @@ export async function adopt(
   const stored = project !== undefined && !app.work.waiting;
   void app.work.flushSave();
   app.lesson = lesson;
+  keepLesson(lesson);
   app.selected = undefined;
   app.tickCount = 0;
   if (project) restoreSettings(app, project);
@@ -113,7 +116,7 @@ function setSpeed(app: LabApp, speed: number, fromLesson: boolean): void {
   byId<HTMLSelectElement>("speed").value = String(speed);
 }
 
-/** Takes the library off the stage; tells whether the focus was in it. */
+/** Takes the library off the stage. Returns whether the focus was in it. */
 function uncoverLesson(app: LabApp): boolean {
   const library = byId("empty");
   const leaving = library.contains(document.activeElement);

@@ -28,6 +28,7 @@ export async function runBench(app: LabApp, query: URLSearchParams): Promise<voi
   if (!response.ok) throw new Error(`${benchPack}: HTTP ${response.status}`);
   const bytes = new Uint8Array(await response.arrayBuffer());
   const mode = query.get("bench");
+  await app.viewOpened;
   const environment = benchEnvironment(app);
   log("START", { mode, ...environment });
 
@@ -70,7 +71,7 @@ function numberOption(query: URLSearchParams, name: string, usual: number): numb
   return text && Number.isFinite(value) ? value : usual;
 }
 
-/** Starts the experiment again whenever it ends; resolves with the number of finished runs. */
+/** Starts the experiment again whenever it ends. Resolves with the number of finished runs. */
 async function repeatRuns(app: LabApp, bytes: Uint8Array, seconds: number): Promise<number> {
   const begun = performance.now();
   await app.importBytes(bytes, "sample");

@@ -12,7 +12,7 @@ export const maxFileBytes = 25 * 1024 * 1024;
 export const lessonNamePattern = /^[a-z0-9][a-z0-9-]{0,80}$/;
 export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
 
-/** Loads the library's list; without it the library is empty and the page still works. */
+/** Loads the library's list. Without it the library is empty and the page still works. */
 export async function loadCatalog(app: LabApp): Promise<void> {
   let entries: unknown;
   try {
@@ -25,7 +25,7 @@ export async function loadCatalog(app: LabApp): Promise<void> {
   fillSamples(app);
 }
 
-/** The open lesson's entry; none for a lesson, or a version of one, that came from a file. */
+/** Returns the open lesson's entry, if the library has this version of it. */
 export function entryNow(app: LabApp): LessonCatalogEntry | undefined {
   const manifest = app.pack?.manifest;
   return app.catalog.find(e => e.id === manifest?.id && e.version === manifest.version);

@@ -15,7 +15,7 @@ import { importFile } from "./opening.ts";
 import { languageChoice } from "./pageTexts.ts";
 import { exportResults } from "./resultsTable.ts";
 import { applyExample, onPause, onReset, onStart, onStep } from "./running.ts";
-import { keepWork, onLeaving } from "./visitWork.ts";
+import { keepWork, watchLeaving } from "./visitWork.ts";
 
 const buttonIcons: Readonly<Record<string, IconName>> = {
   btnLibrary: "explore",
@@ -40,7 +40,7 @@ export function wire(app: LabApp): void {
   wireFiles(app);
   app.offline.wire();
   app.work.watchOtherPages();
-  window.addEventListener("beforeunload", event => onLeaving(app, event));
+  watchLeaving(app);
   keepLessonBarInPlace();
   document.addEventListener("keydown", event => editorKeys(app, event));
   new ResizeObserver(() => fitHeader()).observe(requireElement(".appbar"));
@@ -156,13 +156,15 @@ function wireFiles(app: LabApp): void {
     byId("diag").hidden = !diagnostics.checked;
   });
 
-  const page = byId("app");
+  // the browser would open a file that is dropped on a dialog, so the whole document listens
   for (const type of ["dragenter", "dragover", "dragleave", "drop"] as const) {
-    page.addEventListener(type, event => {
+    document.addEventListener(type, event => {
       event.preventDefault();
-      page.classList.toggle("drop", type === "dragenter" || type === "dragover");
+      byId("app").classList.toggle("drop", type === "dragenter" || type === "dragover");
       const file = type === "drop" ? event.dataTransfer?.files[0] : undefined;
-      if (file) importFile(app, file, () => {});
+      if (!file) return;
+      dialog.close();
+      void importFile(app, file, () => {});
     });
   }
 }

@@ -137,7 +137,7 @@ export class SlowFrameGovernor {
   readonly window = 90;
   private samples: number[] = [];
 
-  /** Takes a frame's length; true when a block is full and half of its frames were slow. */
+  /** Takes a frame's length. Returns true when a block is full and half of its frames were slow. */
   push(ms: number): boolean {
     if (!(ms > 0 && ms <= 1000)) return false;
     this.samples.push(ms);

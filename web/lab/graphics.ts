@@ -122,7 +122,7 @@ export class Graphics {
     document.body.classList.toggle("lowgfx", low);
   }
 
-  /** Goes down to the low level when frames stay slow; tells whether it has just done so. */
+  /** Goes down to the low level when frames stay slow. Returns whether it has just done so. */
   watch(frameMs: number): boolean {
     if (this.setting !== "auto" || this.low || !this.governor.push(frameMs)) return false;
     this.decision = { reason: "slow rendering", why: "slow" };

@@ -167,7 +167,7 @@ export class HomeScreen {
           <a class="btn" href=${host.studioHref()}>
             ${icon("create")} ${this.text("nav_create")}
           </a>
-          <button type="button" class="btn quiet wrap" @click=${() => host.files()}>
+          <button type="button" class="btn quiet wrap home-files" @click=${() => host.files()}>
             ${icon("device")} ${this.text("nav_files")}
           </button>
         </div>

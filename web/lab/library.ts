@@ -52,7 +52,7 @@ export class LibraryScreen {
     this.update();
   }
 
-  /** Chooses a direction; one that the library doesn't have is none. */
+  /** Chooses a direction, or none when the library doesn't have it. */
   setDirection(direction: string | undefined): void {
     this.direction = this.groups().find(group => group === direction);
     this.render();

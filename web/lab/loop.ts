@@ -22,7 +22,7 @@ export class FrameClock {
   ms = 0;
   readonly stats = new FrameStats();
 
-  /** Takes the next frame and gives the seconds since the last one; nothing when it comes too early. */
+  /** Takes the next frame and returns the seconds since the last one, or nothing when it comes too early. */
   next(now: number): number | undefined {
     // a display's frames come a little early or late
     if (this.minMs > 0 && now - this.last < this.minMs - 1) return undefined;

@@ -31,7 +31,7 @@ export function leaveMode(app: LabApp): void {
   releasePointers(app);
   if (app.building) lesson.editor?.unmount();
   else lesson.reference?.unmount();
-  // what a drawing has left there; the place itself is the page's
+  // a drawing may leave something behind
   byId("editor").replaceChildren();
 }
 

@@ -34,6 +34,8 @@ export interface OpenLesson {
   readonly pack: LessonPack;
   /** The pack as it was opened, for the learner's saved work; a lesson made in the page has none. */
   readonly bytes: Uint8Array | undefined;
+  /** It is the library's own pack; another with its id and version may differ from it. */
+  readonly fromLibrary: boolean;
   /** The languages that the pack brings itself. */
   readonly ownLocales: readonly string[];
   /** The languages added to it. */

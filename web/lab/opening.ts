@@ -31,6 +31,8 @@ export interface ImportOptions extends OpenOptions {
   opened?: () => void;
   /** Opens without a word in the status line. */
   quiet?: boolean;
+  /** It is the library's own pack, which its address leads back to. */
+  fromLibrary?: boolean;
 }
 
 /** Project files carry their pack as text, which is a third longer than its bytes. */
@@ -42,8 +44,9 @@ const lastBracePosition = 64;
 export class Imports {
   /** A pack is being opened; only one is at a time. */
   busy = false;
-  /** Counts what was opened, so that a lesson still on its way doesn't replace a later one. */
-  turn = 0;
+  /** Counts what was asked for, so that a lesson still on its way doesn't replace a later one. */
+  private turn = 0;
+  private settled: Promise<unknown> = Promise.resolve();
   /** How the last pack passed the check. */
   report: PackCheckReport | undefined;
   lastError: PackProblem | undefined;
@@ -51,6 +54,27 @@ export class Imports {
   rejected = 0;
   /** The milliseconds that the last opened pack took. */
   lastMs = 0;
+
+  /** Makes this the latest request. Returns a function that tells whether it still is. */
+  ask(): () => boolean {
+    const turn = ++this.turn;
+    return () => turn === this.turn;
+  }
+
+  /** Resolves once no pack is being opened. */
+  async idle(): Promise<void> {
+    while (this.busy) await this.settled;
+  }
+
+  /** Opens a pack, during which nothing else may be opened. */
+  async open(opening: () => Promise<boolean>): Promise<boolean> {
+    this.busy = true;
+    const opened = opening().finally(() => {
+      this.busy = false;
+    });
+    this.settled = opened;
+    return opened;
+  }
 }
 
 /** Opens a lesson of the library. Of several asked for in a row, the last one opens. */
@@ -59,8 +83,7 @@ export async function openSample(
   file: string,
   options: OpenOptions = {},
 ): Promise<void> {
-  if (app.imports.busy) return;
-  const turn = ++app.imports.turn;
+  const latest = app.imports.ask();
   let bytes: Uint8Array;
   try {
     const response = await fetch(`${labBasePath}packs/${file}`);
@@ -72,15 +95,19 @@ export async function openSample(
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     bytes = new Uint8Array(await response.arrayBuffer());
   } catch (error) {
-    if (turn !== app.imports.turn) return;
+    if (!latest()) return;
     app.fail(problemOf(error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`));
+    // a step in the history may have named the lesson already
+    if (app.pack) app.writeAddress("replace");
     return;
   }
-  if (turn !== app.imports.turn) return;
+  await app.imports.idle();
+  if (!latest()) return;
   await app.importBytes(bytes, file, {
     history: "push",
     quiet: true,
     resume: "design",
+    fromLibrary: true,
     ...options,
   });
 }
@@ -142,16 +169,14 @@ export async function importBytes(
       : importTranslation(app, bytes, name);
   }
   if (app.imports.busy) return false;
-  app.imports.busy = true;
-  app.imports.turn++;
-  try {
-    return await importPack(app, bytes, name, options);
-  } catch (error) {
-    app.fail(problemOf(error, "IMPORT_FAILED", name));
-    return false;
-  } finally {
-    app.imports.busy = false;
-  }
+  return app.imports.open(async () => {
+    try {
+      return await importPack(app, bytes, name, options);
+    } catch (error) {
+      app.fail(problemOf(error, "IMPORT_FAILED", name));
+      return false;
+    }
+  });
 }
 
 /** Checks a pack, with engines and checks that are fetched when they are first needed. */
@@ -183,6 +208,7 @@ async function importPack(
 ): Promise<boolean> {
   const { history = "replace", quiet, opened, mode, resume } = options;
   const begun = performance.now();
+  const latest = app.imports.ask();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
   // the check holds the page, so the status is painted first
   await new Promise(resolve => setTimeout(resolve));
@@ -199,13 +225,15 @@ async function importPack(
   const project = options.project ?? resumed?.project;
   const { failure } = await adopt(app, report.pack, {
     bytes,
+    fromLibrary: options.fromLibrary ?? false,
     ...(project && { project }),
     ...((mode || resume === "design") && { mode: mode ?? usualMode(app) }),
   });
   if (resumed && !resumed.stored) app.work.markChanged();
   app.imports.opened++;
   app.imports.lastMs = performance.now() - begun;
-  if (history !== "none") app.writeAddress(history);
+  // what was asked for since has an address of its own
+  if (history !== "none" && latest()) app.writeAddress(history);
 
   const rejected = app.editor?.restoreRejected;
   if (failure !== undefined) {

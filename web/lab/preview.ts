@@ -37,15 +37,20 @@ function previewTexts(app: LabApp, sent: unknown): void {
   if (pseudoLocales.has(language) || table.namespace !== "lab") return;
   if (typeof strings !== "object" || strings === null) return;
   const catalog: InterfaceLocale = {
-    ...(table as InterfaceLocale),
+    language,
+    namespace: "lab",
     status: "partial",
     translators: [{ name: "preview" }],
     reviewers: [],
+    updated: "",
+    strings: strings as Record<string, string>,
   };
   const faulty = new Set(validateInterfaceLocale(catalog, labEnglishTexts).map(p => p.key));
-  catalog.strings = Object.fromEntries(
-    Object.entries(strings).filter(([key, text]) => typeof text === "string" && !faulty.has(key)),
-  );
+  catalog.strings = {
+    // every other language falls back on the English texts
+    ...(language === labEnglishTexts.language && labEnglishTexts.strings),
+    ...Object.fromEntries(Object.entries(strings).filter(([key]) => !faulty.has(key))),
+  };
   labTexts.register(catalog);
   app.lang = language;
   app.translate();

@@ -94,6 +94,8 @@ export function timed(app: LabApp): boolean {
 }
 
 export function onStart(app: LabApp): void {
+  // what was said of the run before
+  app.setStatus("");
   if (app.building) {
     startBuild(app, true);
   } else {
@@ -102,7 +104,6 @@ export function onStart(app: LabApp): void {
     if (session.state === "stopped") driver.reset();
     if (session.state === "idle") app.view?.clearPens();
     driver.speed = app.speed;
-    app.clearError();
     const playing = guard(app, () => driver.play());
     app.refreshUi();
     if (!playing) return;
@@ -119,6 +120,7 @@ export function onPause(app: LabApp): void {
 }
 
 export function onReset(app: LabApp): void {
+  app.setStatus("");
   if (app.building) {
     dropRun(app);
     app.editor?.clearRun();
@@ -131,7 +133,7 @@ export function onReset(app: LabApp): void {
   app.refreshUi();
 }
 
-/** One tick of a logic circuit; of other lessons a moment, where a class watches together. */
+/** Does one tick of a logic circuit. In a class, other lessons play for a moment. */
 export function onStep(app: LabApp): void {
   const logic = app.building ? app.editor?.steps === true : app.pack?.logic != null;
   if (!logic && !(app.classroom.on && app.timed())) return;
@@ -166,7 +168,7 @@ function readyToStep(app: LabApp): boolean {
   return app.run !== undefined;
 }
 
-/** Makes a run of the learner's design, unless one is under way; tells whether there is one. */
+/** Makes a run of the learner's design, unless one is under way. Returns whether there is one now. */
 function startBuild(app: LabApp, play: boolean): boolean {
   const { editor } = app;
   if (app.session?.state === "running") return true;
@@ -194,7 +196,7 @@ function startBuild(app: LabApp, play: boolean): boolean {
   return app.run !== undefined;
 }
 
-/** Does something with the run and shows a refusal; tells whether it was done. */
+/** Does something with the run and shows a refusal. Returns whether it was done. */
 export function guard(app: LabApp, action: () => void): boolean {
   try {
     action();

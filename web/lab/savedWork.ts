@@ -1,6 +1,6 @@
-import { findPackLocaleFor, type LessonPack, packText } from "../../core/src/lesson/pack.ts";
 import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { pickLocalizedKey } from "../i18n/languageTags.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import {
   decodeProject,
@@ -20,6 +20,7 @@ import {
 import { errorText } from "../tools/texts/refusals.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
+import { keepTitle, keptTitle, titleOf } from "./savedTitle.ts";
 import { problemOf } from "./status.ts";
 
 /** How long the work rests before it is saved by itself. */
@@ -34,7 +35,7 @@ const saveTexts = {
   error: ["saveError", "stError"],
 } as const;
 
-/** What there is to go on with; nothing when it wouldn't open. */
+/** The saved work, as the home screen offers it. */
 export interface WorkSummary {
   title: string;
   /** The language of the title. */
@@ -53,8 +54,6 @@ export class SavedWork {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Tells the Lab's other pages in this browser that the stored project has changed. */
   private otherPages: BroadcastChannel | undefined;
-  /** The saved project's lesson, checked once for each save. */
-  private savedLesson: { savedAt: string; pack: LessonPack | null } | undefined;
 
   constructor(
     private readonly app: LabApp,
@@ -101,7 +100,8 @@ export class SavedWork {
     clearTimeout(this.timer);
     this.timer = undefined;
     if (app.preview) return;
-    if (!app.pack) {
+    const { pack } = app;
+    if (!pack) {
       if (!automatic) app.tell(text("noPack"));
       return;
     }
@@ -111,6 +111,7 @@ export class SavedWork {
       // taken before the first wait, after which another lesson may be open
       await this.store.save(validateProject(currentProject(app)));
       saves.done(revision);
+      keepTitle(titleOf(pack.sha256, pack));
       this.otherPages?.postMessage(null);
       if (automatic) this.autosaves++;
       else app.setStatus(text("saved"));
@@ -181,17 +182,14 @@ export class SavedWork {
     const record = await this.store.load();
     if (record === undefined) return undefined;
     const { savedAt, pack: bytes } = validateProject(record);
-    if (this.savedLesson?.savedAt !== savedAt) {
-      this.savedLesson = { savedAt, pack: (await app.checkPack(bytes)).pack };
+    const sha256 = sha256Hex(bytes);
+    let title = keptTitle(sha256);
+    if (!title) {
+      title = titleOf(sha256, (await app.checkPack(bytes)).pack);
+      keepTitle(title);
     }
-    const { pack } = this.savedLesson;
-    if (!pack) return undefined;
-    const { titleKey } = pack.manifest;
-    return {
-      title: packText(pack, titleKey, app.lang),
-      lang: findPackLocaleFor(pack, titleKey, app.lang) ?? pack.manifest.defaultLocale,
-      savedAt,
-    };
+    const lang = title.texts && pickLocalizedKey(title.texts, app.lang);
+    return title.texts && lang ? { title: title.texts[lang] ?? "", lang, savedAt } : undefined;
   }
 
   /** Saves the open work as a file that opens here and on other devices. */
@@ -254,7 +252,7 @@ export class SavedWork {
   }
 }
 
-/** The learner's work as it is now; there must be an open lesson. */
+/** Returns the learner's work as it is now. There must be an open lesson. */
 export function currentProject(app: LabApp): ProjectRecord {
   const { lesson, editor, translations, lang, viewMode, speed } = app;
   if (!lesson?.bytes) throw new Error("original package bytes unavailable");

@@ -39,7 +39,7 @@ export function showValues(view: View3D, session: RunSession): void {
   view.applySignals(signal => ((lit.get(signal) ?? 0) > 0 ? 1 : 0));
 }
 
-/** The lesson's own design with the run's parameters; none while they don't fit it. */
+/** Returns the lesson's own design with the run's parameters, unless they don't fit it. */
 export function designNow(
   { design }: LessonPack,
   { parameters }: RunSession,

@@ -28,7 +28,8 @@ export function setStatusFile(app: LabApp, label: string, fileName: string): voi
   const name = document.createElement("span");
   name.translate = false;
   name.dir = "ltr";
-  name.textContent = fileName;
+  // a name can hold signs that turn the letters after them, and read as another file's
+  name.textContent = fileName.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
   const line = byId("status");
   line.className = "";
   line.replaceChildren(`${label}: `, name);
@@ -61,7 +62,7 @@ export function fail(app: LabApp, error: PackProblem, text?: string): void {
   byId<HTMLDetailsElement>("reportCard").open = true;
 }
 
-/** What was thrown, in the form of the package check; code and place are for plain exceptions. */
+/** Returns what was thrown in the form of the package check. Plain exceptions get the given code and place. */
 export function problemOf(thrown: unknown, code: string, where: string): PackProblem {
   if (!(thrown instanceof VornError)) return { code, message: messageOf(thrown), where };
   return { code: thrown.code, message: plainMessage(thrown), where: thrown.where || where };

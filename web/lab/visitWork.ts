@@ -1,6 +1,7 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import { type ProjectRecord, validateProject } from "../platform/index.ts";
+import { fromBase64, type ProjectRecord, toBase64, validateProject } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
+import type { OpenLesson } from "./openLesson.ts";
 import { changedExperiment } from "./panel/flow.ts";
 import { currentProject } from "./savedWork.ts";
 
@@ -14,7 +15,7 @@ interface KeptWork extends Omit<ProjectRecord, "pack"> {
   stored: boolean;
 }
 
-/** Keeps the open lesson's work for this visit; false when there is some and it can't be kept. */
+/** Keeps the open lesson's work for this visit. Returns false when there is some and it can't be kept. */
 export function keepWork(app: LabApp): boolean {
   const { pack } = app;
   if (!pack || app.preview) return true;
@@ -56,7 +57,47 @@ export function keptWork(
   }
 }
 
-/** A page that closes takes unsaved work along only if the learner agrees. */
-export function onLeaving(app: LabApp, event: Event): void {
-  if (!keepWork(app) && app.work.saves.state !== "saved") event.preventDefault();
+const lessonKeyOf = (sha256: string) => `vornalis.lesson.${sha256}`;
+
+/** Keeps a lesson that came from a file, since no address leads back to it. */
+export function keepLesson({ fromLibrary, pack, bytes }: OpenLesson): void {
+  if (fromLibrary || !bytes) return;
+  try {
+    sessionStorage.setItem(lessonKeyOf(pack.sha256), toBase64(bytes));
+  } catch {
+    // a reload then needs the file again
+  }
+}
+
+/** The bytes of a lesson that came from a file during this visit. */
+export function keptLesson(sha256: string): Uint8Array | undefined {
+  try {
+    const text = sessionStorage.getItem(lessonKeyOf(sha256));
+    return text === null ? undefined : fromBase64(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The page itself is leading on, and the way back brings the work with it. */
+let leadingOn = false;
+
+export function watchLeaving(app: LabApp): void {
+  // browsers without it ask the learner more often
+  window.navigation?.addEventListener("navigate", () => {
+    leadingOn = true;
+    setTimeout(() => {
+      leadingOn = false;
+    });
+  });
+  window.addEventListener("beforeunload", event => {
+    const kept = keepWork(app);
+    if (unsaved(app) && !(kept && leadingOn)) event.preventDefault();
+  });
+}
+
+/** Whether there is work that a closed tab would lose. */
+function unsaved(app: LabApp): boolean {
+  if (app.preview || app.work.saves.state === "saved") return false;
+  return changedExperiment(app) || (app.editor?.model.canUndo ?? false);
 }

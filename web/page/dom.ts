@@ -1,4 +1,4 @@
-/** The page's element of that id; the markup must have it. */
+/** Returns the page's element of that id. The markup must have it. */
 export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type {
   const element = document.getElementById(id);
   if (!element) throw new Error(`the page has no element #${id}`);

@@ -1,7 +1,7 @@
 import { loadLocales, resolveLanguage, saveLanguageChoice } from "../i18n/languageChoice.ts";
 import type { TextCatalog } from "../i18n/textCatalog.ts";
 
-/** Loads a page's texts of a language; false when they couldn't be had, with the page as usable as before. */
+/** Loads a page's texts of a language. Returns false when they couldn't be had; the page still works. */
 export async function ensureLanguage(texts: TextCatalog, tag: string): Promise<boolean> {
   try {
     await loadLocales(tag, [texts]);

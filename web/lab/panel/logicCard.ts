@@ -69,7 +69,7 @@ function signalLists(app: LabApp, source: LogicCardSource) {
   const { doc, state, name } = source;
   const lamp = (part: LogicComponent) => {
     const value = logicSignalValue(doc, state, part.id);
-    const look = ["sig-lamp", part.kind, value === 1 && "on"].filter(Boolean).join(" ");
+    const look = ["sig-lamp answer", part.kind, value === 1 && "on"].filter(Boolean).join(" ");
     return html`<div class="sig-out">
       <span class="sig-name">${name(part)}</span>
       <span id="lv_${part.id}" class=${look}>${bitText(value)}</span>
@@ -160,8 +160,8 @@ function gateTable(lang: string, { doc, state, name }: LogicCardSource) {
         const ports = logicPorts(type, inputs).in;
         return html`<tr id="lgt_${id}">
           <th scope="row">${labText(lang, `lt_${type}`)}: ${name(part)}</th>
-          <td id="lgi_${id}">${ports.map(port => bit(`${id}.${port}`)).join(" ")}</td>
-          <td id="lgo_${id}">${bit(id)}</td>
+          <td id="lgi_${id}" class="answer">${ports.map(port => bit(`${id}.${port}`)).join(" ")}</td>
+          <td id="lgo_${id}" class="answer">${bit(id)}</td>
         </tr>`;
       })}</tbody>`;
 }

@@ -60,6 +60,8 @@ export function showProgram(app: LabApp): void {
 }
 
 interface Row {
+  /** It comes out of the run, so a class that is guessing doesn't see it. */
+  answer: boolean;
   id: string;
   label: string;
   text: string;
@@ -72,29 +74,30 @@ function signalRows(app: LabApp, pack: LessonPack, source: ProgramCardSource) {
   const pending = new Map(Object.entries(app.session?.pending ?? {}));
   const quantity = (value: number, unit?: string) =>
     unit ? `${formatPlainNumber(value)} ${unit}` : formatPlainNumber(value);
-  const row = ({ id, label, text, on }: Row, button: unknown = nothing) =>
-    html`<div class="lrow"><span>${label}</span><b id=${id} class=${on ? "on" : ""}>${text}</b>${button}</div>`;
+  const row = ({ answer, id, label, text, on }: Row, button: unknown = nothing) =>
+    html`<div class="lrow"><span>${label}</span><b id=${id} class=${`${on ? "on" : ""}${answer ? " answer" : ""}`.trim()}>${text}</b>${button}</div>`;
 
   const inputs = (doc.inputs ?? []).map(({ id, type, unit }) => {
     const now = report?.inputs[id] ?? 0;
     const name = words.name(id);
-    const label = sensed.has(id) ? `${name} (${labText(app.lang, "rb_fromSensor")})` : name;
+    const answer = sensed.has(id);
+    const label = answer ? `${name} (${labText(app.lang, "rb_fromSensor")})` : name;
     if (type === "number") {
-      return row({ id: `pgi_${id}`, label, text: quantity(now, unit), on: false });
+      return row({ answer, id: `pgi_${id}`, label, text: quantity(now, unit), on: false });
     }
     const on = (pending.get(id) ?? now) === 1;
-    const value = { id: `pgi_${id}`, label, text: on ? words.on : words.off, on };
-    return row(value, sensed.has(id) ? nothing : inputButton(app, id, type, on, source.running));
+    const value = { answer, id: `pgi_${id}`, label, text: on ? words.on : words.off, on };
+    return row(value, answer ? nothing : inputButton(app, id, type, on, source.running));
   });
   const outputs = doc.outputs.map(({ id, type, unit }) => {
     const value = report?.outputs[id] ?? 0;
     const on = type === "bool" ? value === 1 : value > 0;
     const text = type === "number" ? quantity(value, unit) : on ? words.on : words.off;
-    return row({ id: `pgo_${id}`, label: words.name(id), text, on });
+    return row({ answer: true, id: `pgo_${id}`, label: words.name(id), text, on });
   });
   const variables = (doc.variables ?? []).map(({ id, initial }) => {
     const text = formatPlainNumber(report?.vars[id] ?? initial);
-    return row({ id: `pgv_${id}`, label: words.name(id), text, on: false });
+    return row({ answer: true, id: `pgv_${id}`, label: words.name(id), text, on: false });
   });
   return [inputs, outputs, variables];
 }

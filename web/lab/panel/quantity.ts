@@ -28,7 +28,7 @@ const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1
 const maxDecimals = 12;
 
 /**
- * A measured value with its unit, in the page's digits; "-" when there is none. A value that is
+ * Writes a measured value with its unit, in the page's digits, or "-" without one. A value that is
  * `moving` always has as many digits, so that it stands still while it changes.
  */
 export function quantity(value: number | undefined, unit: string, moving = false): string {

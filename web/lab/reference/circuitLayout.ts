@@ -297,7 +297,7 @@ function clearTerminals(parts: readonly SchematicPart[]): void {
   }
 }
 
-/** Puts the parts on the grid with the leads to their symbols; what is in another's way. */
+/** Puts the parts on the grid with the leads to their symbols. Returns those that are in another's way. */
 function wireParts(grid: WireGrid, parts: readonly SchematicPart[]): string[] {
   const problems: string[] = [];
   for (const part of parts) {

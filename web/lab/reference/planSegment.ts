@@ -19,7 +19,7 @@ export interface PlanSegment {
 /** A side counts as the long one when it is longer than the others by this factor. */
 const clearlyLonger = 1.2;
 
-/** Where a visual stands on the plan; nothing when the scene doesn't say. */
+/** Returns where a visual stands on the plan, if the scene says so. */
 export function planPosition({ local }: SceneVisual): PlanPoint | undefined {
   const [x, , z] = local?.position ?? [];
   const fixed = (value: unknown): value is number => Number.isFinite(value);

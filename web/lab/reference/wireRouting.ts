@@ -74,7 +74,7 @@ export class WireGrid {
     return this.blocked.has(this.number(cell));
   }
 
-  /** Gives the cell to a net's terminal; the net whose terminal was there already, if any. */
+  /** Claims the cell for a net's terminal. Returns the net that held it before, if any. */
   addTerminal(id: string, cell: Cell): string | undefined {
     const number = this.number(cell);
     const earlier = this.terminals.get(number);
@@ -101,7 +101,7 @@ export class WireGrid {
     for (const cell of cells) net.pieces.set(cell, piece);
   }
 
-  /** Joins the pieces of every net, the shortest nets first; the nets for which no way was left. */
+  /** Joins the pieces of every net, the shortest nets first. Returns the nets for which no way was left. */
   joinAll(): string[] {
     const bySpread = [...this.nets]
       .map(([id, net]) => ({ id, net, spread: this.spread(net) }))

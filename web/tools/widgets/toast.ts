@@ -46,6 +46,10 @@ export function showToast(
   });
 
   const toasts = toastContainer();
+  const latest = toasts.lastElementChild;
+  if (latest?.className === toast.className && latest.querySelector(".msg")?.textContent === text) {
+    latest.remove();
+  }
   toasts.append(toast);
   while (toasts.childElementCount > mostToasts) toasts.firstElementChild?.remove();
   if (ms > 0) setTimeout(() => toast.remove(), ms);
