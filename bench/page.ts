@@ -7,6 +7,7 @@ import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
 import { type Figure, median } from "./figure.ts";
+import { largestCircuit } from "./largestDesigns.ts";
 
 const coldLoads = 10;
 const runSeconds = 3;
@@ -30,6 +31,8 @@ interface Hook {
   setMode(mode: string): Promise<void>;
   perf(): { fpsMean: number; frameMsP95: number };
   perfReset(): void;
+  importBytes(bytes: Uint8Array): Promise<boolean>;
+  editorPoint(target: Record<string, string>): { x: number; y: number } | null;
 }
 
 declare global {
@@ -66,6 +69,7 @@ export async function figures(): Promise<Figure[]> {
       ...(await start(browser, address)),
       ...(await openings(browser, address)),
       ...(await frames(browser, address)),
+      ...(await edits(browser, address)),
     ];
   } finally {
     await browser?.close();
@@ -257,4 +261,58 @@ async function frames(browser: Browser, address: string): Promise<Figure[]> {
     await page.context().close();
   }
   return figures;
+}
+
+/** What an edit of the largest circuit costs the page, from the event to the finished picture. */
+async function edits(browser: Browser, address: string): Promise<Figure[]> {
+  const page = await visit(browser, address);
+  await settle(page);
+  const opened = await page.evaluate(
+    pack => window.__vorn?.importBytes(Uint8Array.from(pack)),
+    [...largestCircuit()],
+  );
+  if (!opened) throw new Error("the largest circuit is refused");
+  await page.locator("#editorSvg").waitFor();
+  await page.waitForTimeout(1000);
+  const times = await page.evaluate(async () => {
+    const board = document.getElementById("editorSvg")!;
+    const part = window.__vorn?.editorPoint({ kind: "part", id: "r1" });
+    if (!part) throw new Error("the board is not there");
+    const channel = new MessageChannel();
+    const pointer = (type: string, x: number, y: number) =>
+      board.dispatchEvent(
+        new PointerEvent(type, { clientX: x, clientY: y, pointerId: 1, pointerType: "mouse" }),
+      );
+    /** Does something at the beginning of a frame and waits until that frame is painted. */
+    const cost = (action: () => void) =>
+      new Promise<number>(resolve => {
+        requestAnimationFrame(() => {
+          const began = performance.now();
+          action();
+          channel.port1.onmessage = () => resolve(performance.now() - began);
+          channel.port2.postMessage(null);
+        });
+      });
+    // only a pointer that is really down can be captured
+    board.setPointerCapture = () => {};
+    const drag: number[] = [];
+    pointer("pointerdown", part.x, part.y);
+    for (let step = 1; step <= 60; step++) {
+      const [x, y] = [part.x + 4 * step, part.y + 3 * step];
+      drag.push(await cost(() => pointer("pointermove", x, y)));
+    }
+    pointer("pointerup", part.x, part.y);
+    const turn: number[] = [];
+    const key = (name: string) =>
+      document.dispatchEvent(new KeyboardEvent("keydown", { key: name, bubbles: true }));
+    for (let step = 0; step < 40; step++) turn.push(await cost(() => key("r")));
+    return { drag, turn };
+  });
+  await page.context().close();
+  return [
+    { name: "circuit: a dragged part, to picture", value: median(times.drag), unit: "ms" },
+    { name: "circuit: the quickest step of the drag", value: Math.min(...times.drag), unit: "ms" },
+    { name: "circuit: an edit, to picture", value: median(times.turn), unit: "ms" },
+    { name: "circuit: the quickest edit", value: Math.min(...times.turn), unit: "ms" },
+  ];
 }

@@ -1,20 +1,7 @@
-import AxeBuilder from "@axe-core/playwright";
-import type { Page } from "@playwright/test";
+import { expectAccessible } from "./accessible.ts";
 import { expect, lessonOpen, openLesson, runState, test } from "./page.ts";
 
 // The page for those who read it with a screen reader, from right to left, or work without a mouse.
-
-async function expectAccessible(page: Page, place: string): Promise<void> {
-  // the page has no frames, for which the check would open another page each time
-  const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-  const found = violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
-  const wider = await page.evaluate(() =>
-    [document.documentElement, document.getElementById("empty")].some(
-      element => element && element.scrollWidth > element.clientWidth,
-    ),
-  );
-  expect({ place, found, wider }).toEqual({ place, found: [], wider: false });
-}
 
 for (const [lang, width] of [
   ["en", 1280],

@@ -4,6 +4,7 @@ import { expect, openLesson, test } from "./page.ts";
 
 test("a circuit diagram follows the parameters and the run", async ({ page }) => {
   await openLesson(page, "circuit-basics");
+  await page.locator("#modeGuided").click();
   const diagram = page.locator("#schemeSvg");
   await expect(diagram).toContainText("4.5 V");
   await page.evaluate("window.__vorn.setParam('voltage', 6)");

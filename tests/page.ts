@@ -1,4 +1,5 @@
 import { test as base, type Page, expect as playwrightExpect } from "@playwright/test";
+import type { CircuitDesign } from "../core/src/lesson/builderTasks.ts";
 
 // What all tests in a browser share: a page that must not report a fault, and the way into the Lab.
 
@@ -50,6 +51,15 @@ export interface LabHook {
   loseContext(): boolean;
   restoreContext(): boolean;
   colours(): number;
+  builder(): CircuitOnBoard | null;
+  /** Where a thing of the circuit's board is in the window. */
+  editorPoint(target: Record<string, string>): { x: number; y: number } | null;
+}
+
+export interface CircuitOnBoard {
+  design: CircuitDesign;
+  challenges: Record<string, { assisted: boolean }>;
+  canUndo: boolean;
 }
 
 /** Runs the function in the page, on its hook; it sees nothing of the test around it. */

@@ -12,8 +12,8 @@ import type {
 import { type EditorSource, lessonEditors } from "../tools/editing/lessonEditors.ts";
 import type { ReferenceView } from "../tools/editing/referenceView.ts";
 import type { SceneTool } from "../tools/texts/lessonTexts.ts";
+import { quantity } from "../tools/texts/quantity.ts";
 import type { LabApp } from "./app.ts";
-import { quantity } from "./panel/quantity.ts";
 import { CircuitReferenceView } from "./reference/circuitReference.ts";
 import { LogicReferenceView } from "./reference/logicReference.ts";
 import { dropRun, type LessonRun } from "./running.ts";

@@ -6,9 +6,9 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import { type MeasurementRow, measurementRows } from "../../tools/texts/lessonTexts.ts";
+import { quantity } from "../../tools/texts/quantity.ts";
 import { type SpecialValueWords, specialValueText } from "../../tools/texts/specialValues.ts";
 import type { LabApp } from "../app.ts";
-import { quantity } from "./quantity.ts";
 
 /** The strip over the stage has room for so many results. */
 const stripSize = 4;

@@ -1,6 +1,7 @@
 import { nothing, render, svg } from "lit-html";
 import type { BoardTarget } from "../../tools/boards/boardTarget.ts";
 import { BoardView, type DragKind } from "../../tools/boards/boardView.ts";
+import { circuitSymbol } from "../../tools/builders/circuit/circuitSymbols.ts";
 import type { Box } from "../../tools/texts/svg.ts";
 import type { SchematicLayout, SchematicPart } from "./circuitLayout.ts";
 import {
@@ -11,7 +12,6 @@ import {
   placesAroundPoint,
   placesBesidePart,
 } from "./schematicLabels.ts";
-import { partSymbol } from "./schematicSymbols.ts";
 import { type Cell, extent } from "./wireRouting.ts";
 
 /** What a diagram shows of a run, by the ids of the circuit. */
@@ -166,7 +166,7 @@ export class SchematicView extends BoardView {
     return svg`<g class="s-part" data-kind="part" data-id=${id}
         transform="translate(${x} ${y})${upright ? " rotate(90)" : ""}">
       <rect class="s-hit" x=${-half} y="-.8" width=${2 * half} height="1.6" />
-      ${type === "wire" ? nothing : partSymbol(part, state)}
+      ${type === "wire" ? nothing : circuitSymbol(part, state)}
     </g>`;
   }
 

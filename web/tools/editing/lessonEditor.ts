@@ -90,7 +90,7 @@ export interface LessonEditor {
   /** Why the challenge that was checked last is not met. */
   readonly openReason?: string | null;
   /** The mounted drawing that covers the stage; an editor without one works in the 3D view. */
-  readonly editor?: Drawing | null;
+  readonly editor?: Drawing | null | undefined;
   /** The choice between drawing and 3D view that is saved with the design. */
   view?: "2d" | "3d";
 

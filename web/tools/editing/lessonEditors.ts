@@ -10,6 +10,13 @@ export type EditorSource = (pack: LessonPack) => Promise<EditorFactory | undefin
  */
 export const lessonEditors: ReadonlyMap<string, EditorSource> = new Map<string, EditorSource>([
   [
+    "builder",
+    async () => {
+      const { CircuitBuilderHost } = await import("../builders/circuit/circuitBuilderHost.ts");
+      return context => new CircuitBuilderHost(context);
+    },
+  ],
+  [
     "designEditor",
     async pack => (await import("../design/designEditorHost.ts")).designEditor(pack),
   ],

@@ -1,5 +1,12 @@
-import { nothing, svg } from "lit-html";
-import type { SchematicPart } from "./circuitLayout.ts";
+import { html, nothing, svg } from "lit-html";
+import type { CircuitComponent } from "../../../../core/src/documents/circuit.ts";
+import type { CircuitPartType } from "../../../../core/src/lesson/builderTasks.ts";
+
+/** What a symbol stands for; some resistors are drawn as a lamp or a meter. */
+export interface SymbolKind {
+  type: CircuitComponent["type"];
+  look: "lamp" | "meter" | "plain";
+}
 
 /** How a symbol is drawn: around the origin, in board units, along the x axis. */
 export interface SymbolState {
@@ -16,7 +23,7 @@ export interface SymbolState {
 const bulb = 0.7; // radius of a lamp or meter
 const thickness = 0.6; // of a resistor
 
-export function partSymbol(part: SchematicPart, state: SymbolState) {
+export function circuitSymbol(part: SymbolKind, state: SymbolState) {
   const { half, glow } = state;
   const leads = (gap: number) => svg`
     <line class="s-wire" x1=${-half} x2=${-gap} />
@@ -60,3 +67,18 @@ function lever({ half, closed }: SymbolState) {
     <circle class="s-contact" cx=${-half} r=".12" />
     <circle class="s-contact" cx=${half} r=".12" />`;
 }
+
+const half = 0.6; // of a body between its leads
+
+/** A part of the builder with its leads: two units long, the first port at the left. */
+export function partSymbol(type: CircuitPartType, closed: boolean) {
+  const body = type === "voltage-source" ? 1 : half;
+  const state = { half: body, forward: true, upright: false, closed, glow: 0 };
+  return svg`
+    ${body < 1 ? svg`<path class="s-wire" d="M-1 0H${-body}M${body} 0H1" />` : nothing}
+    ${circuitSymbol({ type, look: "plain" }, state)}`;
+}
+
+/** A part as a picture on a button. */
+export const paletteSymbol = (type: CircuitPartType) =>
+  html`<svg class="pal-symbol" viewBox="-1.2 -1 2.4 2" aria-hidden="true">${partSymbol(type, false)}</svg>`;

@@ -4,6 +4,7 @@ import { formatQuantity, quantity } from "./quantity.ts";
 test.each([
   [0.0123, "A", "12.3 mA"],
   [0.5, "A", "500 mA"],
+  [0.9999999999999999, "A", "1 A"],
   [-0.5, "A", "-500 mA"],
   [2.5e-7, "A", "0.25 µA"],
   [5e-10, "A", "0 A"],

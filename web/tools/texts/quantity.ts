@@ -1,7 +1,10 @@
 import { localizeDigits } from "../../i18n/numbers.ts";
-import { unitSymbol } from "../../tools/texts/units.ts";
+import { unitSymbol } from "./units.ts";
 
-/** From how small or how large a unit is written with a prefix, and the prefixes by their factors. */
+/**
+ * From how small or how large a unit is written with a prefix, and the prefixes by their factors.
+ * What three digits round up to a round value counts as that: 999.9 mA are 1 A.
+ */
 interface PrefixRule {
   below?: number;
   from?: number;
@@ -12,10 +15,10 @@ type Prefixes = PrefixRule["prefixes"];
 const milli: Prefixes = [[1e-3, "m"]];
 const kilo: Prefixes = [[1e3, "k"]];
 const prefixRules: ReadonlyMap<string, PrefixRule> = new Map<string, PrefixRule>([
-  ["A", { below: 1, prefixes: [[1e-6, "µ"], ...milli] }],
-  ["V", { below: 0.1, prefixes: milli }],
-  ["W", { below: 0.1, prefixes: milli }],
-  ["m", { below: 0.01, prefixes: milli }],
+  ["A", { below: 0.9995, prefixes: [[1e-6, "µ"], ...milli] }],
+  ["V", { below: 0.09995, prefixes: milli }],
+  ["W", { below: 0.09995, prefixes: milli }],
+  ["m", { below: 0.009995, prefixes: milli }],
   ["J", { from: 1e4, prefixes: kilo }],
   ["N", { from: 1e4, prefixes: kilo }],
   ["Pa", { from: 1e4, prefixes: kilo }],
@@ -56,7 +59,9 @@ export function formatQuantity(
 }
 
 /** An exact value loses its useless zeros; a rounded one keeps them, and they say how exact it is. */
-function threeDigits(value: number, moving: boolean): string {
+function threeDigits(calculated: number, moving: boolean): string {
+  // 5.625 that a calculation missed by its last digit is still rounded as 5.625
+  const value = Number(calculated.toPrecision(12));
   // the exponent after rounding: 9.996 is written as 10.0
   const exponent = Number(value.toExponential(2).split("e")[1]);
   const text = value.toFixed(Math.min(Math.max(2 - exponent, 0), maxDecimals));

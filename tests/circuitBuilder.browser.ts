@@ -1,0 +1,228 @@
+import { existsSync, readFileSync } from "node:fs";
+import type { Page } from "@playwright/test";
+import type { CircuitDesign } from "../core/src/lesson/builderTasks.ts";
+import type { LessonDocument } from "../core/src/lesson/lesson.ts";
+import { expectAccessible } from "./accessible.ts";
+import { CircuitHand } from "./circuitHand.ts";
+import { drag, finger, mouse } from "./hand.ts";
+import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+
+// Circuits built by hand on the board.
+
+interface CatalogEntry {
+  name: string;
+  group: string;
+  file: string;
+}
+
+const catalog: CatalogEntry[] = JSON.parse(readFileSync("public/packs/catalog.json", "utf8"));
+
+const challenges = catalog.flatMap(({ name, group }) => {
+  const folder = `lessons/${group}/${name}`;
+  if (!existsSync(`${folder}/lesson.json`)) return [];
+  const { builder }: LessonDocument = JSON.parse(readFileSync(`${folder}/lesson.json`, "utf8"));
+  if (!builder?.challenges?.length) return [];
+  const solutions = JSON.parse(readFileSync(`${folder}/solutions.json`, "utf8"));
+  return builder.challenges.map(({ id }) => ({
+    lesson: name,
+    id,
+    solution: solutions[id] as CircuitDesign,
+  }));
+});
+
+const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
+const board = (page: Page) => page.locator("#editorSvg");
+const status = (page: Page) => page.locator("#status");
+
+async function openBoard(page: Page, lesson = "circuit-basics", lang = "en"): Promise<void> {
+  await openLesson(page, lesson, `lang=${lang}`);
+  await page.locator("#modeBuild").click();
+  await expect(board(page)).toBeVisible();
+}
+
+// in turn with the mouse and with a finger on a phone
+for (const [i, { lesson, id, solution }] of challenges.entries()) {
+  test.describe(`${lesson}: ${id}`, () => {
+    const touch = i % 2 === 1;
+    test.use(touch ? onPhone : { viewport: { width: 1100, height: 760 } });
+
+    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
+      await openBoard(page, lesson);
+      const circuit = new CircuitHand(page, touch ? await finger(page) : mouse(page));
+      await circuit.build(solution);
+      await page.locator("#bStart").click();
+      await page.locator("#tabTask").click();
+      await expect(page.locator(`#ch_${id}`)).toHaveClass("done");
+    });
+  });
+}
+
+test.describe("at a desk", () => {
+  test.use({ viewport: { width: 1100, height: 760 } });
+
+  test("a circuit is built by the keyboard alone, and everything is said", async ({ page }) => {
+    await openBoard(page);
+    const spoken = page.locator("#editorSvgLive");
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    const circuit = new CircuitHand(page, mouse(page));
+    await page.locator("#pal_switch").focus();
+    await press("Enter");
+    await expect(status(page)).toHaveText("Tap the board to place the Switch.");
+    await expect(board(page)).toBeFocused();
+    await expect(spoken).toHaveText("Empty place on the board.");
+    await press("ArrowLeft", "ArrowLeft", "ArrowLeft", "Space");
+    await expect(spoken).toHaveText("part S1 closed");
+    const { parts } = await circuit.design();
+    expect(parts.at(-1)).toEqual({ id: "s1", type: "switch", x: 5, y: 5, rot: 0, closed: true });
+
+    // from the switch on, in reading order: its other end, then the battery's plus
+    await press("PageDown");
+    await expect(spoken).toHaveText("terminal S1 b");
+    await press("Space");
+    await expect(status(page)).toContainText("Now tap a second terminal");
+    await press("PageDown");
+    await expect(spoken).toHaveText("terminal B1 +");
+    await press("Enter");
+    await expect(status(page)).toHaveText("Wire 1 connects S1 b and B1 +.");
+
+    // what is picked up and put back has not moved
+    await press("PageDown", "g");
+    await expect(spoken).toContainText("Carrying part B1 4.5 V");
+    await press("ArrowUp", "ArrowRight", "Escape");
+    await expect(spoken).toHaveText("part B1 4.5 V put back.");
+    expect((await circuit.design()).parts[0]).toMatchObject({ x: 8, y: 8 });
+    await press("g", "ArrowUp", "Enter");
+    await expect(spoken).toHaveText("part B1 4.5 V put down.");
+    expect((await circuit.design()).parts[0]).toMatchObject({ x: 8, y: 7 });
+    await press("Control+z", "Control+z");
+    expect((await circuit.design()).wires).toEqual([]);
+    await press("Control+Shift+z", "r", "Delete");
+    const { parts: left, wires } = await circuit.design();
+    expect([left.map(({ id }) => id), wires]).toEqual([["r1", "s1"], []]);
+  });
+
+  test("every refusal says why, until the learner has gone on", async ({ page }) => {
+    await openBoard(page);
+    const circuit = new CircuitHand(page, mouse(page));
+    const [plus, left] = [
+      { part: "bat1", port: "p" },
+      { part: "r1", port: "a" },
+    ] as const;
+    await page.locator("#bStart").click();
+    await expect(status(page)).toContainText("Your battery is not in the circuit yet.");
+    await expect(page.locator("#bResults .errbox")).toHaveText(await status(page).innerText());
+    await circuit.wire(plus, left);
+    await expect(status(page)).toHaveText("Wire 1 connects B1 + and R1 a.");
+    await expect(page.locator("#bResults .errbox")).toHaveCount(0);
+    await circuit.wire(left, plus);
+    await expect(status(page)).toHaveText("These two terminals are already connected.");
+    await expect(status(page)).toHaveClass("error");
+    await circuit.wire({ part: "bat1", port: "n" }, plus);
+    await page.locator("#bStart").click();
+    await expect(status(page)).toContainText("Short circuit! B1, Wire 2");
+    await page.locator("#tUndo").click();
+    await expect(status(page)).toHaveText("");
+  });
+
+  test("currents run as long as the circuit is the one that was started", async ({ page }) => {
+    await page.addInitScript(() => localStorage.setItem("vornalis.graphics", "normal"));
+    await openBoard(page);
+    const hand = mouse(page);
+    const circuit = new CircuitHand(page, hand);
+    await circuit.build(challenges.find(({ id }) => id === "series")!.solution);
+    await page.locator("#bStart").click();
+    const dot = page.locator('.flow-dot[data-flow="w1"]').first();
+    const before = await dot.getAttribute("cy");
+    await expect(dot).not.toHaveAttribute("cy", before ?? "");
+    await expect(page.locator("#res_r1")).toContainText("113 mA");
+
+    await hand.press(await circuit.part("r1"));
+    await hand.move(await circuit.place(4, 4));
+    await expect(dot).toBeVisible();
+    await hand.release();
+    await expect(page.locator('[data-result-of="r1"]').first()).toHaveText("113 mA");
+    await page.locator("#bValue").fill("1e9");
+    await page.locator("#bValue").press("Enter");
+    await expect(page.locator("#bValue")).toHaveValue("100");
+    await expect(status(page)).toHaveText(
+      "The circuit changed: press Start to calculate it again.",
+    );
+    await expect(page.locator(".flow-dot, .result-label")).toHaveCount(0);
+  });
+
+  test("a part that is let go on a terminal is joined to it, in one step", async ({ page }) => {
+    await openBoard(page);
+    const circuit = new CircuitHand(page, mouse(page));
+    const tray = await page.locator("#pal_resistor").boundingBox();
+    const { x = 0, y = 0 } = tray ?? {};
+    await drag(mouse(page), { x: x + 30, y: y + 20 }, await circuit.place(10, 2));
+    const { wires } = await circuit.design();
+    expect(wires).toEqual([
+      { id: "w1", a: { part: "r2", port: "a" }, b: { part: "r1", port: "b" } },
+    ]);
+    await page.locator("#tUndo").click();
+    expect((await circuit.design()).parts).toHaveLength(2);
+    await expect(page.locator("#tUndo")).toBeDisabled();
+  });
+});
+
+test("nothing is lost in the middle of a drag", async ({ page }) => {
+  await openBoard(page);
+  const hand = mouse(page);
+  const circuit = new CircuitHand(page, hand);
+  const moved = async (x: number, y: number) =>
+    expect((await circuit.design()).parts[1]).toMatchObject({ id: "r1", x, y });
+  await hand.press(await circuit.part("r1"));
+  await hand.move(await circuit.place(5, 4));
+  await page.reload();
+  await lessonOpen(page);
+  await moved(5, 4);
+
+  await hand.press(await circuit.part("r1"));
+  await hand.move(await circuit.place(10, 4));
+  await hook(page, lab => lab.setMode("guided"));
+  await hand.release();
+  await hook(page, lab => lab.setMode("build"));
+  await moved(10, 4);
+
+  await hand.press(await circuit.part("r1"));
+  await hand.move(await circuit.place(3, 3));
+  const other = catalog.find(({ name }) => name === "free-fall")!;
+  const pack = JSON.stringify([...readFileSync(`public/packs/${other.file}`)]);
+  await page.evaluate(`__vorn.importBytes(Uint8Array.from(${pack}))`);
+  await hand.release();
+  await openLesson(page, "circuit-basics");
+  await moved(3, 3);
+});
+
+for (const [lang, viewport] of [
+  ["en", { width: 1280, height: 800 }],
+  ["ru", { width: 360, height: 740 }],
+  ["ar-XB", { width: 360, height: 740 }],
+] as const) {
+  test.describe(`in ${lang} at ${viewport.width} pixels`, () => {
+    test.use({ viewport });
+
+    test("the board is accessible in every state", async ({ page }) => {
+      await openBoard(page, "circuit-basics", lang);
+      const circuit = new CircuitHand(page, mouse(page));
+      await expectAccessible(page, "start");
+      await page.locator("#pal_resistor").click();
+      await expectAccessible(page, "placing");
+      await mouse(page).tap(await circuit.place(8, 5));
+      await expectAccessible(page, "part selected");
+      await page.locator("#bStart").click();
+      await expectAccessible(page, "refused");
+      await mouse(page).tap(await circuit.port({ part: "bat1", port: "p" }));
+      await expectAccessible(page, "wire half drawn");
+      await page.keyboard.press("Escape");
+      await circuit.build(challenges.find(({ id }) => id === "loop")!.solution);
+      await page.locator("#bStart").click();
+      await expectAccessible(page, "results");
+      await page.locator("#tabTask").click();
+      await expectAccessible(page, "solved");
+    });
+  });
+}

@@ -1,0 +1,64 @@
+import type { Page } from "@playwright/test";
+
+/** A place in the window. */
+export interface Spot {
+  x: number;
+  y: number;
+}
+
+/** A pointer that a learner works with. */
+export interface Hand {
+  tap(at: Spot): Promise<void>;
+  press(at: Spot): Promise<void>;
+  move(to: Spot): Promise<void>;
+  release(): Promise<void>;
+}
+
+export function mouse(page: Page): Hand {
+  return {
+    tap: ({ x, y }) => page.mouse.click(x, y),
+    press: async ({ x, y }) => {
+      await page.mouse.move(x, y);
+      await page.mouse.down();
+    },
+    move: ({ x, y }) => page.mouse.move(x, y, { steps: 5 }),
+    release: () => page.mouse.up(),
+  };
+}
+
+/** Touches nowhere exactly; the page must have a touch screen. */
+export async function finger(page: Page): Promise<Hand> {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", touchPoints: Spot[]) =>
+    session.send("Input.dispatchTouchEvent", { type, touchPoints });
+  const near = ({ x, y }: Spot) => ({ x: x + 3, y: y - 4 });
+  let last: Spot = { x: 0, y: 0 };
+  const press = async (at: Spot) => {
+    last = near(at);
+    await touch("touchStart", [last]);
+  };
+  return {
+    press,
+    tap: async at => {
+      await press(at);
+      await touch("touchEnd", []);
+    },
+    move: async to => {
+      const [from, end] = [last, near(to)];
+      for (let step = 1; step <= 5; step++) {
+        const along = (a: number, b: number) => a + ((b - a) * step) / 5;
+        last = { x: along(from.x, end.x), y: along(from.y, end.y) };
+        await touch("touchMove", [last]);
+      }
+    },
+    release: async () => {
+      await touch("touchEnd", []);
+    },
+  };
+}
+
+export async function drag(hand: Hand, from: Spot, to: Spot): Promise<void> {
+  await hand.press(from);
+  await hand.move(to);
+  await hand.release();
+}

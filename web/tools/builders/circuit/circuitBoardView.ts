@@ -1,0 +1,589 @@
+import { nothing, render, svg } from "lit-html";
+import type { CircuitCompileResult } from "../../../../core/src/builders/circuit/compile.ts";
+import { circuitPortPosition } from "../../../../core/src/builders/circuit/parts.ts";
+import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
+import type {
+  CircuitDesignWire,
+  CircuitPart,
+  CircuitPartType,
+  CircuitPortRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import { BoardView, type DragKind } from "../../boards/boardView.ts";
+import type { ViewRect } from "../../boards/viewRect.ts";
+import { stillFlowsPreferred } from "../../stage/stillFlows.ts";
+import { svgEl } from "../../texts/svg.ts";
+import { type CircuitEditModel, samePort } from "./circuitEditModel.ts";
+import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
+import { partSymbol } from "./circuitSymbols.ts";
+
+type BoardPoint = readonly [x: number, y: number];
+
+export interface CircuitBoardHooks {
+  label(part: CircuitPart): string;
+  /** What a run says of a part, the most important line first: a small board has room for no more. */
+  resultLines(part: CircuitPart, reading: CircuitReading): string[];
+  /** What to do on a board without any part. */
+  emptyText?(): string;
+  lowGraphics(): boolean;
+  /** A wire is begun at a terminal or led to it. */
+  onTapPort(port: CircuitPortRef): void;
+  /** The board was tapped while a type of part is being placed. */
+  onPlace(x: number, y: number): void;
+  /** A part was put down after a drag. */
+  onDrop(id: string): void;
+}
+
+/** What the board shows of a run, as long as the circuit stays the one that ran. */
+export interface CircuitRun {
+  compiled: Pick<CircuitCompileResult, "used">;
+  readings: ReadonlyMap<string, CircuitReading>;
+}
+
+/** A thing or place on the board, as automation names it. */
+export type CircuitBoardPlace =
+  { port: CircuitPortRef } | { part: string } | { wire: string } | { board: BoardPoint };
+
+interface Dots {
+  flow: CircuitFlow;
+  /** How far the dots have gone round, 0 to 1. */
+  phase: number;
+  /** Board units per second. */
+  speed: number;
+  elements: SVGCircleElement[];
+}
+
+/** What a symbol takes on either side of its middle line, in board units. */
+const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
+  "voltage-source": { top: 0.95, bottom: 0.95 },
+  resistor: { top: 0.5, bottom: 0.5 },
+  switch: { top: 0.95, bottom: 0.4 },
+};
+const bodyReach = 0.55; // along a part; beyond it begin its terminals
+const usualScale = 45; // px to a board unit; on a larger board the labels grow as well
+const fingerScale = 28; // px to a board unit; below it a finger can't tell a part from its ends
+const dotSpacing = 0.9; // board units
+/** How far from a terminal a pointer still means it, in px. */
+const portReach = { touch: 28, pen: 20, mouse: 16 };
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+
+/** The board on which a circuit is built and on which its currents are seen. */
+export class CircuitBoardView extends BoardView {
+  readonly model: CircuitEditModel;
+  private readonly hooks: CircuitBoardHooks;
+  private run: CircuitRun | null = null;
+  private dots: Dots[] = [];
+  /** The part under the pointer, off the grid, and where it was taken hold of. */
+  private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
+  /** Where the pointer is while a wire or a new part follows it. */
+  private pointer: BoardPoint | null = null;
+  /** Pixels to a board unit in the present view. */
+  private scale = 20;
+  private readonly stopListening: () => void;
+  private readonly hovering = new AbortController();
+
+  constructor(container: HTMLElement, model: CircuitEditModel, hooks: CircuitBoardHooks) {
+    super(container, {
+      id: "editorSvg",
+      label: "circuit editor",
+      layers: ["diagram", "flows", "terminals"],
+      board: () => [model.builder.board.width, model.builder.board.height],
+    });
+    this.model = model;
+    this.hooks = hooks;
+    this.stopListening = model.onChange(() => this.render());
+    const { signal } = this.hovering;
+    this.root.addEventListener("pointermove", event => this.hover(event), { signal });
+    this.root.addEventListener("pointerleave", () => this.follow(null), { signal });
+    this.fit();
+  }
+
+  override destroy(): void {
+    this.stopListening();
+    this.hovering.abort();
+    super.destroy();
+  }
+
+  // The view
+
+  /**
+   * Shows the whole board or, where that would be too small for a finger, the circuit with some room
+   * around it.
+   */
+  override fit(): void {
+    super.fit();
+    const { clientWidth, clientHeight } = this.root;
+    if (clientWidth === 0 || this.pxPerUnit() >= fingerScale) return;
+    const { x, y, w, h } = this.vb;
+    const { parts } = this.model.design;
+    const [xs, ys] = [parts.map(part => part.x), parts.map(part => part.y)];
+    const room = 2.2;
+    const [x0, x1] = [Math.min(...xs) - room, Math.max(...xs) + room];
+    const [y0, y1] = [Math.min(...ys) - room, Math.max(...ys) + room];
+    const content =
+      parts.length > 0 ? Math.max((x1 - x0) / clientWidth, (y1 - y0) / clientHeight) : 0;
+    const perPixel = Math.min(Math.max(content, 1 / fingerScale), w / clientWidth);
+    const width = perPixel * clientWidth;
+    const height = perPixel * clientHeight;
+    const middle = parts.length > 0 ? [(x0 + x1) / 2, (y0 + y1) / 2] : [x + w / 2, y + h / 2];
+    const start = (centre: number, size: number, from: number, whole: number) =>
+      size >= whole
+        ? from + (whole - size) / 2
+        : clamp(centre - size / 2, from, from + whole - size);
+    const view: ViewRect = {
+      x: start(middle[0]!, width, x, w),
+      y: start(middle[1]!, height, y, h),
+      w: width,
+      h: height,
+    };
+    this.show(view);
+  }
+
+  // What is drawn
+
+  /** The parts as they are seen: one that is being dragged is where the pointer has it. */
+  private get parts(): readonly CircuitPart[] {
+    const { carried } = this;
+    const { parts } = this.model.design;
+    if (!carried) return parts;
+    const { id, x, y } = carried;
+    return parts.map(part => (part.id === id ? { ...part, x, y } : part));
+  }
+
+  setRun(run: CircuitRun | null): void {
+    this.run = run;
+    this.render();
+  }
+
+  /** Currents stand still as arrows. */
+  still(): boolean {
+    return this.hooks.lowGraphics() || stillFlowsPreferred();
+  }
+
+  override render(): void {
+    const scale = this.pxPerUnit();
+    const growth = clamp(scale / usualScale, 1, 1.4);
+    const px = growth / scale; // what a line or a letter counts as a pixel, in board units
+    this.scale = scale;
+    this.root.style.setProperty("--line-scale", growth.toFixed(2));
+    const [width, height] = this.boardSize;
+    const { parts } = this;
+    const { design, placing } = this.model;
+    const places = new Map(parts.map(part => [part.id, part]));
+    const place = ({ part, port }: CircuitPortRef) => circuitPortPosition(places.get(part)!, port);
+    const sheet = svg`
+      <rect class="board" data-kind="board" x="-.5" y="-.5" width=${width + 1} height=${height + 1} rx=".3" />
+      <rect class="grid" x="-.5" y="-.5" width=${width + 1} height=${height + 1} fill=${this.gridFill} />`;
+    render(
+      svg`${sheet}
+        ${this.landing()}
+        ${design.wires.map(wire => this.drawWire(wire, place(wire.a), place(wire.b)))}
+        ${parts.map(part => this.drawPart(part))}
+        ${parts.map(part => this.drawLabels(part, px))}
+        ${placing && this.pointer ? this.drawGhost(placing, this.pointer) : nothing}
+        ${parts.length === 0 && !this.pointer ? this.drawInvitation(px) : nothing}`,
+      this.layers.get("diagram")!,
+    );
+    render(
+      svg`${this.drawBand(place)}
+        ${parts.map(part => this.model.ports(part).map(port => this.drawPort(port, place(port))))}`,
+      this.layers.get("terminals")!,
+    );
+    this.drawFlows(parts);
+  }
+
+  private drawWire({ id }: CircuitDesignWire, [x1, y1]: BoardPoint, [x2, y2]: BoardPoint) {
+    const { selected } = this.model;
+    const chosen = selected?.kind === "wire" && selected.id === id;
+    return svg`
+      <line class="wire-hit" data-kind="wire" data-id=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />
+      <line class=${chosen ? "wire selected" : "wire"} data-wire=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`;
+  }
+
+  private drawPart({ id, type, x, y, rot, closed }: CircuitPart) {
+    const { selected } = this.model;
+    const chosen = selected?.kind === "part" && selected.id === id;
+    const { top, bottom } = extents[type];
+    return svg`<g class="part part-${type}${chosen ? " selected" : ""}" data-part-id=${id}
+        data-kind="part" data-id=${id} transform="translate(${x} ${y}) rotate(${rot})">
+      <rect class="part-hit" x="-1" y=${-top} width="2" height=${top + bottom} rx=".25" />
+      ${partSymbol(type, closed === true)}
+    </g>`;
+  }
+
+  /**
+   * The name and value over a part and what the run says of it below; beside a part that stands
+   * upright, one under the other.
+   */
+  private drawLabels(part: CircuitPart, px: number) {
+    const { id, type, x, y, rot } = part;
+    const reading = this.run?.readings.get(id);
+    const room = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3; // lines
+    const results = reading ? this.hooks.resultLines(part, reading).slice(0, room) : [];
+    const size = 13 * px;
+    const line = 1.25 * size;
+    const turned = rot === 180 || rot === 270;
+    const { top, bottom } = extents[type];
+    const [near, far] = turned ? [bottom, top] : [top, bottom];
+    const upright = rot % 180 !== 0;
+    const at = upright ? x + near + 0.15 : x;
+    const name = upright ? y + size / 3 - (results.length / 2) * line : y - near - 0.12;
+    const first = upright ? name + line : y + far + 0.08 + size;
+    const anchor = upright ? "start" : "middle";
+    return svg`<text class="s-name" data-label-of=${id} x=${at} y=${name}
+        font-size=${size} text-anchor=${anchor}>${this.hooks.label(part)}</text>
+      ${results.map(
+        (text, i) => svg`<text class="s-result result-label answer" data-result-of=${id} x=${at}
+          y=${first + i * line} font-size=${size} text-anchor=${anchor}>${text}</text>`,
+      )}`;
+  }
+
+  private drawPort(port: CircuitPortRef, [x, y]: BoardPoint) {
+    const { pending } = this.model;
+    const chosen = samePort(pending, port);
+    const wires = this.model.wiresAt(port).length;
+    const marks = [
+      "port",
+      chosen && "pending",
+      pending && !chosen && "target",
+      wires > 1 && "branch",
+      wires > 0 && "wired",
+    ];
+    return svg`<circle class=${marks.filter(Boolean).join(" ")} data-port-of=${port.part}
+        data-port=${port.port} cx=${x} cy=${y} r=${chosen ? 0.28 : pending ? 0.24 : 0.18} />
+      <circle class="port-hit" data-kind="port" data-part=${port.part} data-port=${port.port}
+        cx=${x} cy=${y} r=".3" />`;
+  }
+
+  /** Where the part that is being dragged will lie, and the terminals that it will be joined to. */
+  private landing() {
+    const { carried, model } = this;
+    const part = carried && model.part(carried.id);
+    if (!part) return nothing;
+    const joints = model.touching(part.id).map(([own]) => circuitPortPosition(part, own.port));
+    const { top, bottom } = extents[part.type];
+    return svg`<rect class="landing" x="-1" y=${-top} width="2" height=${top + bottom} rx=".25"
+        transform="translate(${part.x} ${part.y}) rotate(${part.rot})" />
+      ${joints.map(([x, y]) => svg`<circle class="joint" cx=${x} cy=${y} r=".42" />`)}`;
+  }
+
+  private drawInvitation(px: number) {
+    const [width, height] = this.boardSize;
+    return svg`<text class="empty-board" x=${width / 2} y=${height / 2} font-size=${13 * px}
+      text-anchor="middle">${this.hooks.emptyText?.()}</text>`;
+  }
+
+  /** The part that a tap would place here. */
+  private drawGhost(type: CircuitPartType, [x, y]: BoardPoint) {
+    const place = this.model.snap(x, y, 0);
+    return svg`<g class="ghost" transform="translate(${place.x} ${place.y})">
+      ${partSymbol(type, this.model.entryOf(type)?.closedByDefault ?? true)}
+    </g>`;
+  }
+
+  /** The wire that is being drawn, from its terminal to the pointer or to where it would end. */
+  private drawBand(place: (port: CircuitPortRef) => BoardPoint) {
+    const { pending } = this.model;
+    if (!pending || !this.pointer) return nothing;
+    const end = this.wireEnd(...this.pointer, portReach.mouse);
+    const [x1, y1] = place(pending);
+    const [x2, y2] = end ? place(end) : this.pointer;
+    return svg`<line class="band" x1=${x1} y1=${y1} x2=${x2} y2=${y2} />
+      ${end ? svg`<circle class="joint" cx=${x2} cy=${y2} r=".42" />` : nothing}`;
+  }
+
+  // Currents
+
+  private drawFlows(parts: readonly CircuitPart[]): void {
+    const layer = this.layers.get("flows")!;
+    const { builder, design } = this.model;
+    const flows = this.run
+      ? circuitFlows(
+          { ...design, parts: [...parts] },
+          builder,
+          this.run.compiled,
+          this.run.readings,
+        )
+      : [];
+    const seen = flows.filter(({ a2d, b2d }) => lengthOf(a2d, b2d) > 1e-6);
+    if (this.still()) {
+      this.dots = [];
+      layer.replaceChildren(...seen.map(flowArrow));
+      return;
+    }
+    // while a part is dragged, the dots go on from where they are
+    const before = new Map(this.dots.map(dots => [dots.flow.id, dots]));
+    this.dots = seen.map(flow => movingDots(flow, before.get(flow.id)));
+    const elements = this.dots.flatMap(dots => dots.elements);
+    const kept = elements.length === layer.childElementCount;
+    if (!kept || elements.some(dot => dot.parentNode !== layer)) layer.replaceChildren(...elements);
+    this.placeDots();
+  }
+
+  /** Moves the currents on; a long pause doesn't make them jump. */
+  animate(seconds: number): boolean {
+    if (this.dots.length === 0 || !(seconds > 0)) return false;
+    for (const dots of this.dots) {
+      const length = lengthOf(dots.flow.a2d, dots.flow.b2d);
+      dots.phase = (dots.phase + (dots.speed * Math.min(seconds, 0.1)) / length) % 1;
+    }
+    this.placeDots();
+    return true;
+  }
+
+  private placeDots(): void {
+    for (const { flow, phase, elements } of this.dots) {
+      const [[x1, y1], [x2, y2]] = [flow.a2d, flow.b2d];
+      elements.forEach((dot, i) => {
+        const share = (phase + i / elements.length) % 1;
+        dot.setAttribute("cx", (x1 + (x2 - x1) * share).toFixed(3));
+        dot.setAttribute("cy", (y1 + (y2 - y1) * share).toFixed(3));
+      });
+    }
+  }
+
+  // Pointing
+
+  private units(pixels: number): number {
+    return clamp(pixels / this.scale, 0.3, 0.95);
+  }
+
+  /**
+   * What a pointer means. Parts and terminals lie close together, so it goes by distance: the ends
+   * of a part are its terminals, and its middle is the part.
+   */
+  override pick(event: BoardEvent): BoardTarget {
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const [width, height] = this.boardSize;
+    if (x < -0.5 || y < -0.5 || x > width + 0.5 || y > height + 0.5) return {};
+    if (this.model.placing) return { kind: "board" };
+    // the keyboard's cursor is exact, and a place beside a part is a place of its own
+    const pixels = event.pointerId === -1 ? 0 : reachOf(event);
+    const port = this.model.pending
+      ? this.wireEnd(x, y, pixels)
+      : (this.portNear(x, y, 0.3) ??
+        (this.partAt(x, y, pixels) ? null : this.portNear(x, y, this.units(pixels))));
+    if (port) return { kind: "port", part: port.part, port: port.port };
+    const part = this.partAt(x, y, pixels);
+    if (part) return { kind: "part", id: part.id };
+    const wire = this.wireNear(x, y, Math.min(this.units(pixels), 0.45));
+    return wire ? { kind: "wire", id: wire.id } : { kind: "board" };
+  }
+
+  private partAt(x: number, y: number, pixels: number): CircuitPart | undefined {
+    const aside = Math.max(0.62, Math.min(this.units(pixels), 0.9));
+    return [...this.model.design.parts].reverse().find(part => {
+      const [dx, dy] = [Math.abs(x - part.x), Math.abs(y - part.y)];
+      const [along, across] = part.rot % 180 === 0 ? [dx, dy] : [dy, dx];
+      return along <= bodyReach && across <= aside;
+    });
+  }
+
+  private portNear(x: number, y: number, radius: number): CircuitPortRef | null {
+    let nearest: CircuitPortRef | null = null;
+    let least = radius;
+    for (const part of this.model.design.parts) {
+      for (const port of this.model.ports(part)) {
+        const distance = lengthOf(circuitPortPosition(part, port.port), [x, y]);
+        if (distance > least || samePort(port, this.model.pending)) continue;
+        nearest = port;
+        least = distance;
+      }
+    }
+    return nearest;
+  }
+
+  /** The terminal at which a wire led to this place would end: led to another wire, at its nearer end. */
+  private wireEnd(x: number, y: number, pixels: number): CircuitPortRef | null {
+    const { pending } = this.model;
+    const near = this.portNear(x, y, this.units(pixels));
+    if (near) return near;
+    const start = pending && this.positionOf(pending);
+    // back on its own terminal the wire is given up
+    if (pending && start && lengthOf(start, [x, y]) <= this.units(pixels)) return pending;
+    const wire = this.wireNear(x, y, 0.3);
+    if (!wire || samePort(wire.a, pending) || samePort(wire.b, pending)) return null;
+    const [toA, toB] = [wire.a, wire.b].map(end => lengthOf(this.positionOf(end)!, [x, y]));
+    return toA! <= toB! ? wire.a : wire.b;
+  }
+
+  private wireNear(x: number, y: number, radius: number): CircuitDesignWire | undefined {
+    return [...this.model.design.wires].reverse().find(({ a, b }) => {
+      const [ax, ay] = this.positionOf(a)!;
+      const [bx, by] = this.positionOf(b)!;
+      const [dx, dy] = [bx - ax, by - ay];
+      const length = dx * dx + dy * dy;
+      const share = length > 0 ? clamp(((x - ax) * dx + (y - ay) * dy) / length, 0, 1) : 0;
+      return lengthOf([ax + share * dx, ay + share * dy], [x, y]) <= radius;
+    });
+  }
+
+  private positionOf({ part: id, port }: CircuitPortRef): BoardPoint | undefined {
+    const part = this.model.part(id);
+    return part && circuitPortPosition(part, port);
+  }
+
+  /** A mouse shows what a click would do before it is made. */
+  private hover(event: PointerEvent): void {
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    const { kind = "" } = this.pick(event);
+    this.root.dataset.over = this.model.placing ? "place" : kind;
+    this.follow(this.toBoard(event.clientX, event.clientY));
+  }
+
+  /** The wire that is being drawn, or the part that is being placed, goes with the pointer. */
+  follow(pointer: BoardPoint | null): void {
+    const shown = this.pointer !== null;
+    this.pointer = this.model.pending || this.model.placing ? pointer : null;
+    if (this.pointer || shown) this.render();
+  }
+
+  /** A part is reached at its middle, wherever its picture has the most ink. */
+  override extraStops(): KeyboardStop[] {
+    return this.model.design.parts.map(({ id, x, y }) => ({ target: { kind: "part", id }, x, y }));
+  }
+
+  // Gestures
+
+  override dragKind({ kind }: BoardTarget): DragKind {
+    if (kind === "part") return "drag";
+    return kind === "port" || this.model.placing ? "custom" : "pan";
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    const { model } = this;
+    if (target.kind === "port") {
+      // a wire that was begun by a tap may also be led on from its end
+      if (model.pending) model.cancel();
+      this.hooks.onTapPort(portOf(target));
+      return;
+    }
+    const part = model.part(target.id ?? "");
+    if (!part || target.kind !== "part") return;
+    model.pending = null;
+    model.beginDrag();
+    this.carried = { id: part.id, x: part.x, y: part.y, grip: [part.x - x, part.y - y] };
+    model.select({ kind: "part", id: part.id });
+  }
+
+  override dragMove(_target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    const { carried, model } = this;
+    if (!carried) {
+      this.follow([x, y]);
+      return;
+    }
+    const [width, height] = this.boardSize;
+    const [gripX, gripY] = carried.grip;
+    carried.x = clamp(x + gripX, 0, width);
+    carried.y = clamp(y + gripY, 0, height);
+    const before = model.design;
+    model.dragTo(carried.id, carried.x, carried.y);
+    if (event.pointerId === -1) Object.assign(carried, placeOf(model.part(carried.id)));
+    // a step on the grid has drawn the board already
+    if (model.design === before || event.pointerId === -1) this.render();
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    const { model, carried } = this;
+    if (!carried) {
+      this.letGo(target, event);
+      return;
+    }
+    this.carried = null;
+    if (event && model.design !== model.settled) this.hooks.onDrop(carried.id);
+    if (!model.endDrag()) this.render();
+  }
+
+  /** Ends a wire or puts a new part down where the pointer was last. */
+  private letGo({ kind }: BoardTarget, event: BoardEvent | null): void {
+    const { model, hooks, pointer } = this;
+    this.pointer = null;
+    if (!event || !pointer) {
+      model.cancel();
+    } else if (kind === "port") {
+      const end = this.wireEnd(...pointer, reachOf(event));
+      // led to an empty place, the wire still waits for its other end
+      if (end) hooks.onTapPort(end);
+      else this.render();
+    } else {
+      hooks.onPlace(...pointer);
+    }
+  }
+
+  override tap(target: BoardTarget, event: BoardEvent): void {
+    const { model, hooks } = this;
+    const { kind, id = "" } = target;
+    if (kind === "port") {
+      hooks.onTapPort(portOf(target));
+    } else if (kind === "part" || kind === "wire") {
+      const again = kind === "part" && model.selected?.id === id;
+      model.pending = null;
+      // a switch that is chosen already is worked like a real one
+      if (again && model.part(id)?.type === "switch") model.toggleSwitch(id);
+      else model.select({ kind, id });
+    } else if (model.placing) {
+      hooks.onPlace(...this.toBoard(event.clientX, event.clientY));
+    } else {
+      model.cancel();
+      model.select(null);
+    }
+    if (!model.pending && !model.placing) this.follow(null);
+  }
+
+  /** Where a thing is on the page. */
+  screenOf(place: CircuitBoardPlace): { x: number; y: number } | null {
+    const point = this.pointOf(place);
+    return point ? this.toClient(...point) : null;
+  }
+
+  private pointOf(place: CircuitBoardPlace): BoardPoint | undefined {
+    if ("board" in place) return place.board;
+    if ("port" in place) return this.positionOf(place.port);
+    if ("part" in place) {
+      const part = this.model.part(place.part);
+      return part && [part.x, part.y];
+    }
+    const wire = this.model.wire(place.wire);
+    if (!wire) return undefined;
+    const [[ax, ay], [bx, by]] = [this.positionOf(wire.a)!, this.positionOf(wire.b)!];
+    // the middle of a wire often lies under a part or a label
+    return [ax + 0.35 * (bx - ax), ay + 0.35 * (by - ay)];
+  }
+}
+
+const lengthOf = ([ax, ay]: BoardPoint, [bx, by]: BoardPoint) => Math.hypot(bx - ax, by - ay);
+
+const placeOf = (part: { x: number; y: number } | undefined) => part && { x: part.x, y: part.y };
+
+/** The board wrote the target's members itself, from a port. */
+const portOf = ({ part = "", port = "" }: BoardTarget) => ({ part, port }) as CircuitPortRef;
+
+function reachOf({ pointerType }: BoardEvent): number {
+  if (pointerType === "touch") return portReach.touch;
+  return pointerType === "pen" ? portReach.pen : portReach.mouse;
+}
+
+function flowArrow({ id, a2d, b2d }: CircuitFlow): SVGGElement {
+  const [x, y] = [(a2d[0] + b2d[0]) / 2, (a2d[1] + b2d[1]) / 2];
+  const turn = (Math.atan2(b2d[1] - a2d[1], b2d[0] - a2d[0]) * 180) / Math.PI;
+  const transform = `translate(${x} ${y}) rotate(${turn})`;
+  const arrow = svgEl("g", { class: "flow-arrow answer", "data-flow": id, transform });
+  svgEl("polygon", { points: "-0.22,-0.18 0.22,0 -0.22,0.18" }, arrow);
+  return arrow;
+}
+
+/** A tenfold current flows visibly faster, so that microamperes and amperes both can be watched. */
+function movingDots(flow: CircuitFlow, before: Dots | undefined): Dots {
+  const count = clamp(Math.round(lengthOf(flow.a2d, flow.b2d) / dotSpacing), 1, 6);
+  const attributes = { class: "flow-dot answer", "data-flow": flow.id, r: 0.13 };
+  return {
+    flow,
+    phase: before?.phase ?? 0,
+    speed: Math.min(4, 0.4 * Math.max(1, Math.log10(flow.current / 1e-6))),
+    elements:
+      before?.elements.length === count
+        ? before.elements
+        : Array.from({ length: count }, () => svgEl("circle", attributes)),
+  };
+}

@@ -1,0 +1,453 @@
+import {
+  type CircuitCompileResult,
+  circuitLabPack,
+  circuitSignature,
+  compileCircuitDesign,
+} from "../../../../core/src/builders/circuit/compile.ts";
+import { circuitPalette } from "../../../../core/src/builders/circuit/parts.ts";
+import {
+  type CircuitMetrics,
+  type CircuitReading,
+  circuitBuilderMetrics,
+  circuitPartReadings,
+} from "../../../../core/src/builders/circuit/readings.ts";
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import type {
+  CircuitBuilderTask,
+  CircuitDesign,
+  CircuitPartType,
+  CircuitPortRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
+import { RunSession } from "../../../../core/src/run/session.ts";
+import { byId } from "../../../page/dom.ts";
+import type { ChallengeState } from "../../../platform/index.ts";
+import type { BoardTarget } from "../../boards/boardTarget.ts";
+import type {
+  EditorAutomation,
+  EditorContext,
+  LessonEditor,
+  RunHandle,
+} from "../../editing/lessonEditor.ts";
+import { RunDriver } from "../../stage/runDriver.ts";
+import { errorText } from "../../texts/refusals.ts";
+import { CircuitBoardView } from "./circuitBoardView.ts";
+import { CircuitEditModel } from "./circuitEditModel.ts";
+import { circuitFlows } from "./circuitFlows.ts";
+import { CircuitPanel } from "./circuitPanel.ts";
+import { circuitScene } from "./circuitScene.ts";
+import { CircuitTexts, readingTexts } from "./circuitTexts.ts";
+import { CircuitTools } from "./circuitTools.ts";
+
+/** What the last run has shown; it holds as long as the circuit stays the one that ran. */
+interface Outcome {
+  session: RunSession;
+  readings: ReadonlyMap<string, CircuitReading>;
+  metrics: CircuitMetrics;
+}
+
+const rest3d = 120; // ms that the design rests before the 3D view follows
+
+/** The editor of the lessons in which the learner builds a circuit. */
+export class CircuitBuilderHost implements LessonEditor {
+  readonly kind = "circuit";
+  readonly guidedKey = "modeGuided";
+  readonly resultsKey = "results";
+  readonly model: CircuitEditModel;
+  readonly challenges: Record<string, ChallengeState>;
+  /** The board while it is mounted. */
+  editor: CircuitBoardView | undefined;
+  private readonly context: EditorContext;
+  private readonly builder: CircuitBuilderTask;
+  private readonly texts: CircuitTexts;
+  private readonly panel: CircuitPanel;
+  private tools: CircuitTools | undefined;
+  private compiled: CircuitCompileResult;
+  private outcome: Outcome | null = null;
+  /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
+  private attempted = false;
+  /** What the status line tells until the learner has gone on: why not, what next, or what was done. */
+  private standing: "refusal" | "hint" | "note" | null = null;
+  /** Counts what was shown for a press on Start: results and refusals. */
+  private outcomes = 0;
+  private timer3d: ReturnType<typeof setTimeout> | undefined;
+  private loads3d = 0;
+
+  constructor(context: EditorContext) {
+    const { pack, features, host, saved } = context;
+    const builder = pack.lesson?.builder;
+    if (!builder) throw new Error("the lesson has no circuit to build");
+    this.context = context;
+    this.builder = builder;
+    const palette = circuitPalette(builder, features);
+    // whatever the project holds, the model checks it
+    this.model = new CircuitEditModel(builder, palette, saved?.design as CircuitDesign | undefined);
+    this.challenges = { ...saved?.challenges };
+    this.texts = new CircuitTexts(pack, host.lang, this.model);
+    this.panel = new CircuitPanel(this.model, this.texts);
+    this.compiled = this.compile();
+    this.model.onChange(designChanged => {
+      if (!this.model.placing && !this.model.pending) this.settle("hint");
+      // on a phone the line takes its place from the card of the part
+      if (!designChanged && this.model.selected?.kind === "part") this.settle("note");
+      if (!designChanged) this.refresh();
+      else if (!this.model.dragging) this.changed();
+    });
+  }
+
+  get spec() {
+    return { challenges: this.builder.challenges ?? [] };
+  }
+
+  get hasResults(): boolean {
+    return this.outcome !== null;
+  }
+
+  get restoreRejected(): string | undefined {
+    if (!this.model.restoreRejected) return undefined;
+    return this.texts.text("iss_invalid_design", { detail: "saved drawing" });
+  }
+
+  private compile(): CircuitCompileResult {
+    return compileCircuitDesign(this.model.design, this.builder, this.model.palette);
+  }
+
+  // On the page
+
+  mount(): void {
+    const { texts, model, context } = this;
+    const area = byId("editor");
+    area.replaceChildren();
+    this.editor = new CircuitBoardView(area, model, {
+      label: part => `${texts.labelOf(part.id)} ${texts.valueText(part)}`,
+      resultLines: (part, reading) => {
+        const { current, voltage, power } = readingTexts(part, reading);
+        if (part.type === "switch") return [part.closed ? current : voltage];
+        return [current, voltage, power];
+      },
+      emptyText: () => texts.text("bld_empty"),
+      lowGraphics: () => context.host.low?.() ?? false,
+      onTapPort: port => this.tapPort(port),
+      onPlace: (x, y) => this.place(x, y),
+      onDrop: id => this.joined(model.joinTouching(id)),
+    });
+    this.editor.describe = ({ kind, id = "", part = "", port = "" }) =>
+      kind === "port" ? texts.portName({ part, port } as CircuitPortRef) : this.describe(id);
+    this.tools = new CircuitTools(byId("editorBar"), model, this.editor, texts, {
+      choose: type => this.choose(type),
+      place: (x, y) => this.place(x, y),
+    });
+    this.showRun();
+    this.refresh();
+  }
+
+  /** With its value, as the label beside the part has it. */
+  private describe(id: string): string {
+    const part = this.model.part(id);
+    return part
+      ? `${this.texts.labelOf(id)} ${this.texts.valueText(part)}`
+      : this.texts.labelOf(id);
+  }
+
+  unmount(): void {
+    // what is in the air is put down where it is
+    this.model.endDrag();
+    this.model.cancel();
+    clearTimeout(this.timer3d);
+    this.loads3d++;
+    this.editor?.destroy();
+    this.editor = undefined;
+    this.tools?.destroy();
+    this.tools = undefined;
+    this.panel.destroy();
+  }
+
+  translate(): void {
+    this.editor?.render();
+    this.refresh();
+  }
+
+  /** Brings the tools and the cards up to date. */
+  private refresh(): void {
+    if (!this.editor) return;
+    this.tools?.render();
+    const { compiled, attempted, outcome, challenges } = this;
+    const told = ({ severity }: BuilderIssue) => attempted || severity !== "error";
+    this.panel.render({
+      challenges,
+      issues: compiled.issues.filter(told),
+      readings: outcome?.readings ?? null,
+    });
+  }
+
+  private say(key: string, vars?: Record<string, string | number>): void {
+    this.standing = "note";
+    this.context.host.status(this.texts.text(key, vars));
+  }
+
+  /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
+  private hint(key: string, vars?: Record<string, string | number>): void {
+    this.say(key, vars);
+    this.standing = "hint";
+  }
+
+  private complain(text: string): void {
+    this.context.host.status(text, true);
+    this.standing = "refusal";
+  }
+
+  /** Takes back what no longer holds. */
+  private settle(standing: "refusal" | "hint" | "note"): void {
+    if (this.standing !== standing) return;
+    this.standing = null;
+    this.context.host.status("");
+  }
+
+  // What the learner does
+
+  private choose(type: CircuitPartType): void {
+    const { texts, model } = this;
+    const refusal = model.choosePalette(type);
+    if (refusal) this.complain(this.fullText(type));
+    else if (model.placing) this.hint("bld_tapBoard", { part: texts.typeName(type) });
+    else this.settle("refusal");
+  }
+
+  private fullText(type: CircuitPartType): string {
+    return this.texts.text("bld_paletteMax", { n: this.model.entryOf(type)?.max ?? 0 });
+  }
+
+  private place(x: number, y: number): void {
+    const { model, texts } = this;
+    const type = model.placing;
+    if (!type) return;
+    const { id, refusal } = model.placeAt(x, y);
+    if (id) {
+      this.joined(model.joinTouching(id));
+      model.endGroup();
+    } else {
+      this.complain(refusal === "palette_max" ? this.fullText(type) : texts.text("bld_boardEdge"));
+    }
+  }
+
+  private tapPort(port: CircuitPortRef): void {
+    const { model, texts } = this;
+    const started = model.pending !== null;
+    const { wire, refusal } = model.tapPort(port);
+    if (wire) this.joined([wire]);
+    else if (!started) this.hint("bld_tapSecond");
+    else if (refusal === "same_port") this.say("bld_samePort");
+    else this.complain(texts.text(refusal === "already_connected" ? "bld_already" : "bld_wireMax"));
+  }
+
+  private joined(wires: readonly string[]): void {
+    const wire = this.model.wire(wires.at(-1) ?? "");
+    if (!wire) return;
+    const { texts } = this;
+    const [a, b] = [texts.portName(wire.a), texts.portName(wire.b)];
+    this.say("bld_wireAdded", { wire: texts.labelOf(wire.id), a, b });
+  }
+
+  loadExample(id: string): void {
+    const example = this.builder.examples?.find(candidate => candidate.id === id);
+    if (example) this.model.load(example.design, id);
+  }
+
+  keydown(event: KeyboardEvent): boolean {
+    const { model } = this;
+    const { key, code, shiftKey, altKey } = event;
+    const letter = /^[a-z]$/i.test(key)
+      ? key.toLowerCase()
+      : code.replace(/^Key/, "").toLowerCase();
+    const command = event.ctrlKey || event.metaKey;
+    if (altKey) return false;
+    if (command && letter === "z") {
+      if (shiftKey) model.redo();
+      else model.undo();
+    } else if (command && letter === "y") {
+      model.redo();
+    } else if (command) {
+      return false;
+    } else if (key === "Delete" || key === "Backspace") {
+      model.removeSelected();
+    } else if (key === "Escape") {
+      model.cancel();
+    } else if (letter === "r" && model.selected?.kind === "part") {
+      model.rotate(model.selected.id);
+    } else {
+      return false;
+    }
+    event.preventDefault();
+    return true;
+  }
+
+  /** The design is another; if it is still the same circuit, what the run has shown holds. */
+  private changed(): void {
+    const { host } = this.context;
+    const before = this.compiled;
+    const { outcome } = this;
+    this.compiled = this.compile();
+    const same =
+      before.ok && this.compiled.ok && circuitSignature(before) === circuitSignature(this.compiled);
+    this.settle("refusal");
+    if (outcome && same) {
+      this.showRun();
+    } else {
+      this.attempted = false;
+      this.outcome = null;
+      if (outcome) this.showRun();
+      host.edited();
+      if (outcome) this.say("bld_edited");
+    }
+    this.refresh();
+    this.schedule3d();
+    host.saveSoon();
+  }
+
+  // Runs
+
+  prepare(): RunHandle | undefined {
+    this.model.endDrag();
+    this.attempted = true;
+    this.compiled = this.compile();
+    this.refresh();
+    const { compiled, texts, context } = this;
+    if (!compiled.ok) {
+      const fault = compiled.issues.find(({ severity }) => severity === "error");
+      this.complain(fault ? texts.issue(fault) : "");
+      this.outcomes++;
+      return undefined;
+    }
+    this.settle("refusal");
+    const pack = circuitLabPack(context.pack, compiled);
+    const session = new RunSession(pack, context.registry, {}, { validateTraffic: true });
+    session.annotations = { builderDesign: structuredClone(this.model.design) };
+    return { session, driver: new RunDriver(session) };
+  }
+
+  refused(code: string): void {
+    const detail = errorText(this.context.host.lang(), code);
+    this.complain(this.texts.text("iss_engine", { detail }));
+    this.outcomes++;
+  }
+
+  afterFrame(session: RunSession): void {
+    if (session.state !== "stopped" || !this.compiled.ok || this.outcome?.session === session)
+      return;
+    const { model, compiled, texts } = this;
+    const state = session.lastState;
+    this.outcome = {
+      session,
+      readings: circuitPartReadings(model.design, compiled, state),
+      metrics: circuitBuilderMetrics(model.design, compiled, state),
+    };
+    const solved = this.judge(this.outcome.metrics).map(({ titleKey }) => texts.ofPack(titleKey));
+    if (solved.length > 0) this.say("bld_challengeDone", { title: solved.join(", ") });
+    else this.say("bld_ok");
+    this.showRun();
+    this.refresh();
+    this.schedule3d();
+    this.context.host.saveSoon();
+    this.outcomes++;
+  }
+
+  /** Records the challenges that are met; returns those whose record is new or better than before. */
+  private judge(metrics: CircuitMetrics) {
+    const assisted = this.model.fromExample !== null;
+    return this.spec.challenges.filter(({ id, check }) => {
+      if (evaluateExpression(check, { params: {}, measures: null, metrics }) !== 1) return false;
+      const record = Object.hasOwn(this.challenges, id) ? this.challenges[id] : undefined;
+      if (record && (!record.assisted || assisted)) return false;
+      this.challenges[id] = { assisted };
+      return true;
+    });
+  }
+
+  clearRun(): void {
+    this.outcome = null;
+    this.showRun();
+    this.schedule3d();
+    this.refresh();
+  }
+
+  frame(seconds: number): void {
+    this.editor?.animate(seconds);
+  }
+
+  private showRun(): void {
+    const { compiled, outcome } = this;
+    this.editor?.setRun(outcome && { compiled, readings: outcome.readings });
+  }
+
+  // The 3D view
+
+  /** The 3D view follows once the design rests: it must not hold up the next edit. */
+  private schedule3d(): void {
+    clearTimeout(this.timer3d);
+    if (!this.editor) return;
+    this.timer3d = setTimeout(() => {
+      this.show3d(true).catch((error: unknown) => {
+        console.error("the circuit could not be drawn in 3D:", error);
+      });
+    }, rest3d);
+  }
+
+  refresh3d(): Promise<void> {
+    // also called when the graphics change, after which currents may move or stand still
+    this.editor?.render();
+    return this.show3d(false);
+  }
+
+  private async show3d(keepCamera: boolean): Promise<void> {
+    clearTimeout(this.timer3d);
+    const view = this.context.host.view();
+    if (!view) return;
+    const { compiled, outcome, builder, model } = this;
+    const readings = outcome?.readings ?? null;
+    const scene = circuitScene(model.design, builder, readings);
+    const load = ++this.loads3d;
+    await view.load({ scene, files: new Map() }, [], [], { keepCamera });
+    if (load !== this.loads3d || !readings) return;
+    view.setFlows(circuitFlows(model.design, builder, compiled, readings));
+  }
+
+  // What is kept and read
+
+  state() {
+    return {
+      design: structuredClone(this.model.design),
+      challenges: structuredClone(this.challenges),
+    };
+  }
+
+  snapshot(): object {
+    const { model, compiled, outcome, editor, outcomes } = this;
+    const { selected, pending, placing, canUndo, canRedo, fromExample } = model;
+    const view = this.context.host.view();
+    return {
+      ...this.state(),
+      ...{ selected, pending, placing, canUndo, canRedo, fromExample, outcomes },
+      issues: compiled.issues,
+      results: outcome && Object.fromEntries(outcome.readings),
+      metrics: outcome?.metrics ?? null,
+      flows3d: view?.flowCount ?? 0,
+      flowsMoving: view?.flowsMoving ?? false,
+      zoom: editor?.zoomLevel ?? 0,
+      topology: compiled.ok ? circuitSignature(compiled) : null,
+    };
+  }
+
+  readonly automation: EditorAutomation = {
+    pointOf: target => this.editor?.screenOf(placeOf(target)) ?? null,
+    load: design => this.model.load(design as CircuitDesign),
+  };
+}
+
+/** A target as the board marks it, or a place written as "x,y". */
+function placeOf({ kind, id = "", part = "", port = "", board = "" }: BoardTarget) {
+  if (kind === "port") return { port: { part, port } as CircuitPortRef };
+  if (kind === "part") return { part: id };
+  if (kind === "wire") return { wire: id };
+  const [x = Number.NaN, y = Number.NaN] = board.split(",").map(Number);
+  return { board: [x, y] as const };
+}

@@ -1,0 +1,327 @@
+import {
+  circuitLimits,
+  circuitPortPosition,
+  circuitPortsByType,
+} from "../../../../core/src/builders/circuit/parts.ts";
+import { validateCircuitDesign } from "../../../../core/src/builders/circuit/validate.ts";
+import type {
+  CircuitBuilderTask,
+  CircuitDesign,
+  CircuitDesignWire,
+  CircuitPaletteItem,
+  CircuitPart,
+  CircuitPartType,
+  CircuitPortRef,
+  QuarterTurn,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { reachable } from "../../../../core/src/protocol/reachable.ts";
+import { type CommitOptions, EditableDesign } from "../../editing/editableDesign.ts";
+
+export type CircuitRefusal =
+  "not_allowed" | "palette_max" | "board_edge" | "same_port" | "already_connected" | "wire_max";
+
+export interface CircuitSelection {
+  kind: "part" | "wire";
+  id: string;
+}
+
+const grid = 0.5; // board units
+const idPrefixes: Readonly<Record<CircuitPartType, string>> = {
+  "voltage-source": "bat",
+  resistor: "r",
+  switch: "s",
+};
+
+export const samePort = (a: CircuitPortRef | null, b: CircuitPortRef | null) =>
+  a !== null && b !== null && a.part === b.part && a.port === b.port;
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+
+/** A learner's circuit under edit, and what the next tap on its board means. */
+export class CircuitEditModel extends EditableDesign<CircuitDesign> {
+  readonly builder: CircuitBuilderTask;
+  readonly palette: readonly CircuitPaletteItem[];
+  selected: CircuitSelection | null = null;
+  /** The terminal from which a wire is being drawn. */
+  pending: CircuitPortRef | null = null;
+  /** The type of part that the next tap on the board places. */
+  placing: CircuitPartType | null = null;
+  /** The saved design doesn't fit the lesson; the lesson's start is used. */
+  readonly restoreRejected: boolean;
+
+  constructor(
+    builder: CircuitBuilderTask,
+    palette: readonly CircuitPaletteItem[],
+    saved?: CircuitDesign,
+  ) {
+    const fits = (design: CircuitDesign) =>
+      validateCircuitDesign(design, builder, palette).length === 0;
+    const empty: CircuitDesign = { version: 1, parts: [], wires: [] };
+    const choices = [saved, builder.initial].filter(design => design !== undefined);
+    super(choices.find(fits) ?? empty, true);
+    this.builder = builder;
+    this.palette = palette;
+    this.restoreRejected = saved !== undefined && !fits(saved);
+  }
+
+  protected override problem(design: CircuitDesign): string | null {
+    return validateCircuitDesign(design, this.builder, this.palette)[0]?.detail ?? null;
+  }
+
+  // What the design has
+
+  part(id: string): CircuitPart | undefined {
+    return this.design.parts.find(part => part.id === id);
+  }
+
+  wire(id: string): CircuitDesignWire | undefined {
+    return this.design.wires.find(wire => wire.id === id);
+  }
+
+  find({ kind, id }: CircuitSelection): CircuitPart | CircuitDesignWire | undefined {
+    return kind === "part" ? this.part(id) : this.wire(id);
+  }
+
+  entryOf(type: CircuitPartType): CircuitPaletteItem | undefined {
+    return this.palette.find(entry => entry.type === type);
+  }
+
+  /** The first free id of the form `prefix` and a number. */
+  nextId(prefix: string): string {
+    let n = 1;
+    while (this.part(`${prefix}${n}`) || this.wire(`${prefix}${n}`)) n++;
+    return `${prefix}${n}`;
+  }
+
+  countOf(type: CircuitPartType): number {
+    return this.design.parts.filter(part => part.type === type).length;
+  }
+
+  wiresAt(port: CircuitPortRef): CircuitDesignWire[] {
+    return this.design.wires.filter(({ a, b }) => samePort(a, port) || samePort(b, port));
+  }
+
+  ports({ id, type }: Pick<CircuitPart, "id" | "type">): CircuitPortRef[] {
+    return circuitPortsByType[type].map(port => ({ part: id, port }));
+  }
+
+  // Placing parts
+
+  /** Takes a type of part up, or puts it back when it was up already. */
+  choosePalette(type: CircuitPartType | null): CircuitRefusal | null {
+    if (type !== null) {
+      const entry = this.entryOf(type);
+      if (!entry) return "not_allowed";
+      if (this.countOf(type) >= entry.max) return "palette_max";
+    }
+    this.placing = this.placing === type ? null : type;
+    this.pending = null;
+    this.emit();
+    return null;
+  }
+
+  /** Puts a new part at the place on the board that is closest to a point. */
+  placeAt(x: number, y: number): { id: string | null; refusal: CircuitRefusal | null } {
+    const entry = this.placing === null ? undefined : this.entryOf(this.placing);
+    if (!entry) return { id: null, refusal: null };
+    const { type, max, value, closedByDefault = true } = entry;
+    if (this.countOf(type) >= max) {
+      this.placing = null;
+      this.emit();
+      return { id: null, refusal: "palette_max" };
+    }
+    const id = this.nextId(idPrefixes[type]);
+    const part: CircuitPart = {
+      ...{ id, type, ...this.snap(x, y, 0), rot: 0 },
+      ...(type === "switch" ? { closed: closedByDefault } : { value: value?.default ?? 0 }),
+    };
+    // what the part touches may be joined to it in the same step
+    if (!this.commit(({ parts }) => parts.push(part), { group: id })) {
+      return { id: null, refusal: "board_edge" };
+    }
+    this.placing = null;
+    this.selected = { kind: "part", id };
+    this.emit();
+    return { id, refusal: null };
+  }
+
+  /** The closest point of the grid at which a part so turned is on the board with both ends. */
+  snap(x: number, y: number, rot: QuarterTurn): { x: number; y: number } {
+    const { width, height } = this.builder.board;
+    const [endX, endY] = rot % 180 === 0 ? [1, 0] : [0, 1];
+    const onGrid = (value: number) => Math.round(value / grid) * grid;
+    return {
+      x: clamp(onGrid(x), endX, width - endX),
+      y: clamp(onGrid(y), endY, height - endY),
+    };
+  }
+
+  // Changing parts
+
+  dragTo(id: string, x: number, y: number): void {
+    const part = this.part(id);
+    if (!part || !this.dragging) return;
+    const place = this.snap(x, y, part.rot);
+    if (place.x === part.x && place.y === part.y) return;
+    this.dragStep(({ parts }) => Object.assign(parts.find(moved => moved.id === id)!, place));
+  }
+
+  movePart(id: string, x: number, y: number): boolean {
+    return this.change(id, part => Object.assign(part, this.snap(x, y, part.rot)), true);
+  }
+
+  /** Turns a part by a quarter. */
+  rotate(id: string): boolean {
+    const turn = (part: CircuitPart) => {
+      part.rot = ((part.rot + 90) % 360) as QuarterTurn;
+      Object.assign(part, this.snap(part.x, part.y, part.rot));
+    };
+    return this.change(id, turn, true);
+  }
+
+  setValue(id: string, value: number): boolean {
+    return this.change(id, part => {
+      part.value = value;
+    });
+  }
+
+  toggleSwitch(id: string): boolean {
+    return this.change(id, part => {
+      part.closed = !part.closed;
+    });
+  }
+
+  private change(id: string, edit: (part: CircuitPart) => void, keepExample = false): boolean {
+    if (!this.part(id)) return false;
+    const onCopy = ({ parts }: CircuitDesign) => edit(parts.find(part => part.id === id)!);
+    return this.commit(onCopy, { keepExample });
+  }
+
+  /** Removes the selected wire, or the selected part with its wires. */
+  removeSelected(): boolean {
+    if (!this.selected) return false;
+    const { kind, id } = this.selected;
+    const removed = this.commit(design => {
+      design.parts = design.parts.filter(part => kind !== "part" || part.id !== id);
+      design.wires = design.wires.filter(({ id: wire, a, b }) =>
+        kind === "wire" ? wire !== id : a.part !== id && b.part !== id,
+      );
+    });
+    if (!removed) return false;
+    this.selected = null;
+    this.pending = null;
+    this.emit();
+    return true;
+  }
+
+  clear(): boolean {
+    return this.commit(design => {
+      design.parts = [];
+      design.wires = [];
+    });
+  }
+
+  // Wiring
+
+  /** Starts a wire at a terminal, or completes the one that was started. */
+  tapPort(port: CircuitPortRef): { wire: string | null; refusal: CircuitRefusal | null } {
+    this.placing = null;
+    const from = this.pending;
+    if (!from) {
+      this.pending = { ...port };
+      this.selected = null;
+      this.emit();
+      return { wire: null, refusal: null };
+    }
+    this.pending = null;
+    const result = this.connect(from, port);
+    this.emit();
+    return result;
+  }
+
+  private connect(a: CircuitPortRef, b: CircuitPortRef) {
+    const refused = (refusal: CircuitRefusal) => ({ wire: null, refusal });
+    if (samePort(a, b)) return refused("same_port");
+    const joined = this.wiresAt(a).some(wire => samePort(wire.a, b) || samePort(wire.b, b));
+    if (joined) return refused("already_connected");
+    const id = this.nextId("w");
+    if (!this.commit(({ wires }) => wires.push({ id, a: { ...a }, b: { ...b } }))) {
+      return refused("wire_max");
+    }
+    this.selected = { kind: "wire", id };
+    return { wire: id, refusal: null };
+  }
+
+  /**
+   * The terminals of other parts that lie on a part's own and aren't wired to them yet, one for each
+   * of its terminals at the most: more would close a loop of mere wires.
+   */
+  touching(id: string): [own: CircuitPortRef, other: CircuitPortRef][] {
+    const part = this.part(id);
+    if (!part) return [];
+    const { parts, wires } = this.design;
+    const name = ({ part, port }: CircuitPortRef) => `${part}.${port}`;
+    const links = wires.map(({ a, b }) => [name(a), name(b)] as const);
+    const others = parts.filter(other => other.id !== id);
+    const found: [CircuitPortRef, CircuitPortRef][] = [];
+    for (const own of this.ports(part)) {
+      const [x, y] = circuitPortPosition(part, own.port);
+      const wired = reachable([name(own)], links);
+      const here = others.flatMap(other =>
+        this.ports(other).filter(({ port }) => {
+          const [otherX, otherY] = circuitPortPosition(other, port);
+          return otherX === x && otherY === y;
+        }),
+      );
+      if (here[0] && !here.some(port => wired.has(name(port)))) found.push([own, here[0]]);
+    }
+    return found;
+  }
+
+  /**
+   * Wires a part to the terminals that it was put on, so that what looks joined is joined. It belongs
+   * to the step that put the part there. Returns the new wires' ids.
+   */
+  joinTouching(id: string): string[] {
+    const { wires } = circuitLimits;
+    const free = Math.min(this.builder.maxWires ?? wires, wires) - this.design.wires.length;
+    const made: string[] = [];
+    for (const [a, b] of this.touching(id).slice(0, Math.max(0, free))) {
+      const wire = { id: this.nextId("w"), a, b };
+      const add = ({ wires }: CircuitDesign) => wires.push(wire);
+      const options: CommitOptions = { group: id };
+      if (this.dragging) this.dragStep(add);
+      else if (!this.commit(add, options)) break;
+      made.push(wire.id);
+    }
+    if (made.length > 0) this.fromExample = null;
+    return made;
+  }
+
+  // Selection
+
+  select(selection: CircuitSelection | null): void {
+    this.selected = selection;
+    this.placing = null;
+    this.emit();
+  }
+
+  /** Drops whatever the learner had begun. */
+  cancel(): void {
+    this.pending = null;
+    this.placing = null;
+    this.emit();
+  }
+
+  protected override repairSelection(): void {
+    const { selected, pending } = this;
+    if (selected && !this.find(selected)) this.selected = null;
+    if (pending && !this.part(pending.part)) this.pending = null;
+  }
+
+  protected override clearSelection(): void {
+    this.selected = null;
+    this.pending = null;
+    this.placing = null;
+  }
+}

@@ -1,0 +1,93 @@
+import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import type {
+  CircuitPaletteItem,
+  CircuitPart,
+  CircuitPartType,
+  CircuitPortRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { quantity } from "../../texts/quantity.ts";
+import type { CircuitEditModel } from "./circuitEditModel.ts";
+
+interface TypeWords {
+  letter: string;
+  nameKey: string;
+}
+
+const words: Readonly<Record<CircuitPartType, TypeWords>> = {
+  "voltage-source": { letter: "B", nameKey: "t_vs" },
+  resistor: { letter: "R", nameKey: "t_r" },
+  switch: { letter: "S", nameKey: "t_s" },
+};
+
+/** How the learner's parts, terminals, values and faults are put into words. */
+export class CircuitTexts {
+  constructor(
+    private readonly pack: LessonPack,
+    private readonly lang: () => string,
+    private readonly model: CircuitEditModel,
+  ) {}
+
+  text(key: string, vars?: Record<string, string | number>): string {
+    return labText(this.lang(), key, vars);
+  }
+
+  /** A text of the lesson's own. */
+  ofPack(key: string): string {
+    return packText(this.pack, key, this.lang());
+  }
+
+  typeName(type: CircuitPartType): string {
+    return this.text(words[type].nameKey);
+  }
+
+  entryName({ type, labelKey }: CircuitPaletteItem): string {
+    return labelKey === undefined ? this.typeName(type) : this.ofPack(labelKey);
+  }
+
+  /** R12 for the resistor r12, Wire 4 for the wire w4. */
+  labelOf(id: string): string {
+    const part = this.model.part(id);
+    if (part) return words[part.type].letter + id.replace(/^[a-z]+/, "");
+    const number = /^w(\d+)$/.exec(id)?.[1];
+    return number === undefined ? id : `${this.text("t_w")} ${number}`;
+  }
+
+  /** A battery's terminals bear their signs. */
+  portName({ part, port }: CircuitPortRef): string {
+    return `${this.labelOf(part)} ${port === "p" ? "+" : port === "n" ? "−" : port}`;
+  }
+
+  state({ closed }: Pick<CircuitPart, "closed">): string {
+    return this.text(closed ? "closed" : "isOpen");
+  }
+
+  valueText(part: CircuitPart): string {
+    if (part.type === "switch") return this.state(part);
+    return quantity(part.value, part.type === "resistor" ? "ohm" : "V");
+  }
+
+  issue({ code, parts, detail = "" }: BuilderIssue): string {
+    const names = parts.map(id => this.labelOf(id)).join(", ");
+    // a battery that only lies on the board is no missing one
+    const loose = code === "no_battery" && this.model.countOf("voltage-source") > 0;
+    return this.text(loose ? "iss_loose_battery" : `iss_${code}`, { parts: names, detail });
+  }
+}
+
+/**
+ * What a run says of a part. Only a battery can be passed through in the wrong direction: the signs
+ * of the others tell no more than how they are turned, which the moving currents show better.
+ */
+export function readingTexts({ type }: CircuitPart, { current, voltage, power }: CircuitReading) {
+  const signed = (value: number) => (type === "voltage-source" ? value : Math.abs(value));
+  const measured = (value: number | null, unit: string) =>
+    value === null ? `– ${unit}` : quantity(signed(value), unit, true);
+  return {
+    current: measured(current, "A"),
+    voltage: measured(voltage, "V"),
+    power: measured(power, "W"),
+  };
+}
