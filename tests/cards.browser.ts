@@ -8,7 +8,10 @@ import { expect, hook, type LabHook, openLesson, runState, test } from "./page.t
 
 // The cards of the results tab that show a model at work, and what they tell the 3D view.
 
-const open = (page: Page, lesson: string) => openLesson(page, lesson, "lang=en&mode=guided");
+async function open(page: Page, lesson: string): Promise<void> {
+  await openLesson(page, lesson);
+  await hook(page, lab => lab.setMode("guided"));
+}
 
 async function pressAt(page: Page, selector: string): Promise<void> {
   await page.locator(selector).hover();

@@ -11,6 +11,9 @@ import { iconPart } from "./toolbar.ts";
 /** The thing's name over its rows. */
 export const cardTitle = (name: string): TemplateResult => html`<p class="card-title">${name}</p>`;
 
+/** Heads the rows below it. */
+export const cardHead = (text: string): TemplateResult => html`<p class="card-head">${text}</p>`;
+
 /** A sentence about the thing; `tone` marks one to heed. */
 export const cardNote = (text: string, tone?: "ok" | "warn" | "bad"): TemplateResult =>
   html`<p class="card-note ${tone ?? ""}">${text}</p>`;
@@ -30,41 +33,54 @@ interface Row {
   disabled?: boolean;
 }
 
-/** One of a few values: buttons while they are few and short, else a list. */
-export function choiceRow<Value>(
-  row: Row & {
-    choices: readonly Choice<Value>[];
-    /** The index of the present value; -1 when it isn't offered. */
-    chosen: number;
-    choose(value: Value): void;
-  },
-): TemplateResult {
-  const { id, label, disabled = false, choices, chosen, choose } = row;
-  const asButtons = choices.length <= 4 && choices.every(choice => choice.label.length <= 12);
-  if (asButtons) {
-    return html`<div class="card-row" role="group" aria-labelledby="${id}_l">
-      <span id="${id}_l">${label}</span>
-      <div class="segmented">${choices.map(
-        (choice, i) => html`<button id="${id}_${i}" type="button" class="btn"
-          aria-pressed=${i === chosen} ?disabled=${disabled} @click=${() => choose(choice.value)}
-        >${choice.label}</button>`,
-      )}</div>
-    </div>`;
-  }
+export interface Choices<Value> {
+  id: string;
+  disabled?: boolean;
+  choices: readonly Choice<Value>[];
+  /** The index of the present value; -1 when it isn't offered. */
+  chosen: number;
+  choose(value: Value): void;
+}
+
+/** The choices as buttons side by side. */
+export const choiceButtons = <Value>(row: Choices<Value>): TemplateResult =>
+  html`<div class="segmented">${row.choices.map(
+    (choice, i) => html`<button id="${row.id}_${i}" type="button" class="btn"
+      aria-pressed=${i === row.chosen} ?disabled=${row.disabled ?? false}
+      @click=${() => row.choose(choice.value)}>${choice.label}</button>`,
+  )}</div>`;
+
+/** The choices as a list; `name` is for a list without a label of its own. */
+export function choiceList<Value>(row: Choices<Value> & { name?: string }): TemplateResult {
+  const { id, name, disabled = false, choices, chosen, choose } = row;
   const changed = (event: Event) => {
     const list = event.currentTarget as HTMLSelectElement;
     const choice = choices[Number(list.value)];
     if (choice) choose(choice.value);
   };
-  return html`<div class="card-row">
-    <label for=${id}>${label}</label>
-    <select id=${id} class="pick" ?disabled=${disabled} @change=${changed}>${
+  return html`<select id=${id} class="pick" aria-label=${name ?? nothing} ?disabled=${disabled}
+    @change=${changed}>${
       chosen < 0 ? html`<option value="-1" .selected=${live(true)}></option>` : nothing
     }${choices.map(
       (choice, i) =>
         html`<option value=${i} .selected=${live(i === chosen)}>${choice.label}</option>`,
-    )}</select>
-  </div>`;
+    )}</select>`;
+}
+
+/** One of a few values: buttons while they are few and short, else a list; or always a list. */
+export function choiceRow<Value>(row: Row & Choices<Value> & { list?: true }): TemplateResult {
+  const { id, label, choices, list } = row;
+  const asButtons =
+    !list && choices.length <= 4 && choices.every(choice => choice.label.length <= 12);
+  return asButtons
+    ? html`<div class="card-row" role="group" aria-labelledby="${id}_l">
+        <span id="${id}_l">${label}</span>
+        ${choiceButtons(row)}
+      </div>`
+    : html`<div class="card-row">
+        <label for=${id}>${label}</label>
+        ${choiceList(row)}
+      </div>`;
 }
 
 /** A value that goes up and down in steps; a missing step is the end of the way. */
@@ -87,18 +103,22 @@ export function stepperRow(
   </div>`;
 }
 
-/** A number to type. What is out of range or no number goes back to the present value. */
-export function numberRow(
-  row: Row & {
-    value: number;
-    unit?: string;
-    min?: number;
-    max?: number;
-    step?: number;
-    set(value: number): void;
-  },
-): TemplateResult {
-  const { id, label, unit, min, max, step, value, set, disabled = false } = row;
+interface NumberField {
+  id: string;
+  disabled?: boolean;
+  value: number;
+  min?: number;
+  max?: number;
+  step?: number;
+  set(value: number): void;
+}
+
+/**
+ * A number to type. What is out of range or no number goes back to the present value. `name` is for
+ * a field without a label of its own.
+ */
+export function numberField(row: NumberField & { name?: string }): TemplateResult {
+  const { id, name, min, max, step, value, set, disabled = false } = row;
   const shown = String(roundTo(value, 9));
   const field = (event: Event) => event.currentTarget as HTMLInputElement;
   const changed = (event: Event) => {
@@ -111,10 +131,39 @@ export function numberRow(
     if (valid) set(typed);
   };
   const typing = document.getElementById(id)?.dataset.typing !== undefined;
+  return html`<input id=${id} type="number" inputmode="decimal" aria-label=${name ?? nothing}
+    min=${min ?? nothing} max=${max ?? nothing} step=${step ?? "any"}
+    .value=${typing ? noChange : live(shown)} ?disabled=${disabled}
+    @input=${(event: Event) => (field(event).dataset.typing = "")} @change=${changed}>`;
+}
+
+export function numberRow(row: Row & NumberField & { unit?: string }): TemplateResult {
+  const { id, label, unit } = row;
   return html`<div class="card-row">
     <label for=${id}>${unit ? `${label} (${unit})` : label}</label>
-    <input id=${id} type="number" inputmode="decimal" min=${min ?? nothing} max=${max ?? nothing}
-      step=${step ?? "any"} .value=${typing ? noChange : live(shown)} ?disabled=${disabled}
+    ${numberField(row)}
+  </div>`;
+}
+
+/** A text to type. */
+export function textRow(
+  row: Row & { value: string; longest: number; set(value: string): void },
+): TemplateResult {
+  const { id, label, value, longest, set, disabled = false } = row;
+  const field = (event: Event) => event.currentTarget as HTMLInputElement;
+  const changed = (event: Event) => {
+    const input = field(event);
+    const typed = input.value;
+    delete input.dataset.typing;
+    // what is kept is drawn right afterwards
+    input.value = value;
+    set(typed);
+  };
+  const typing = document.getElementById(id)?.dataset.typing !== undefined;
+  return html`<div class="card-row">
+    <label for=${id}>${label}</label>
+    <input id=${id} type="text" maxlength=${longest} autocomplete="off" ?disabled=${disabled}
+      .value=${typing ? noChange : live(value)}
       @input=${(event: Event) => (field(event).dataset.typing = "")} @change=${changed}>
   </div>`;
 }

@@ -109,6 +109,30 @@ export class DesignModel<
   }
 }
 
+/**
+ * What a kind's edit model and panel need of a design under edit: a part of a larger design that is
+ * edited like one of its own offers the same.
+ */
+export type DesignEdits<Design extends DesignDocument, Options extends EditorOptions> = Pick<
+  DesignModel<Design, Options>,
+  | "design"
+  | "options"
+  | "start"
+  | "author"
+  | "frozen"
+  | "refusal"
+  | "clearRefusal"
+  | "allowed"
+  | "commit"
+  | "emit"
+  | "onChange"
+  | "dragging"
+  | "beginDrag"
+  | "dragTo"
+  | "dragBack"
+  | "endDrag"
+>;
+
 function fits(start: DesignDocument, design: DesignDocument, options: object, author: boolean) {
   return design?.kind === start.kind && designProblems(start, design, options, author).length === 0;
 }

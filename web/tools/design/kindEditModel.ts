@@ -1,5 +1,5 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
-import type { DesignModel, EditorOptions } from "./designModel.ts";
+import type { DesignEdits, EditorOptions } from "./designModel.ts";
 
 export interface Selection {
   kind: string;
@@ -16,13 +16,13 @@ export abstract class KindEditModel<
   Options extends EditorOptions = EditorOptions,
   ToolName extends string = string,
 > {
-  readonly model: DesignModel<Design, Options>;
+  readonly model: DesignEdits<Design, Options>;
   private toolInHand: ToolName | "select" = "select";
   private chosen: Selection | null = null;
   /** How often the learner has picked a thing: each time the page turns to what it says of it. */
   picks = 0;
 
-  constructor(model: DesignModel<Design, Options>) {
+  constructor(model: DesignEdits<Design, Options>) {
     this.model = model;
   }
 

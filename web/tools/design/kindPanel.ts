@@ -3,7 +3,7 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
-import type { EditorOptions } from "./designModel.ts";
+import type { DesignEdits, EditorOptions } from "./designModel.ts";
 import type { BoardVoice, KindBoard } from "./kindBoard.ts";
 import type { KindEditModel } from "./kindEditModel.ts";
 import {
@@ -18,6 +18,12 @@ import type { DesignScene } from "./scenes.ts";
 import type { Tool } from "./toolbar.ts";
 import { type RefusalWords, wordRefusal } from "./words.ts";
 
+/** The part of its editor that a kind's panel uses; one that edits a part of a design has no more. */
+export type KindPanelHost<Design extends DesignDocument, Options extends EditorOptions> = Omit<
+  DesignPanelHost<Design, Options>,
+  "model"
+> & { readonly model: DesignEdits<Design, Options> };
+
 /**
  * What the panels of all kinds do alike. A kind adds its board, its tools, its card and its words;
  * `Report` is what its engine says of a design.
@@ -30,7 +36,7 @@ export abstract class KindPanel<
   Report,
 > implements DesignKindPanel, BoardVoice
 {
-  readonly ui: DesignPanelHost<Design, Options>;
+  readonly ui: KindPanelHost<Design, Options>;
   readonly ed: Ed;
   editor: Board | null = null;
   /** The report that is shown. */
@@ -39,7 +45,7 @@ export abstract class KindPanel<
   /** The kind's refusals in the learner's words, the first match first. */
   protected readonly refusals: readonly RefusalWords[] = [];
 
-  constructor(ui: DesignPanelHost<Design, Options>, ed: Ed) {
+  constructor(ui: KindPanelHost<Design, Options>, ed: Ed) {
     this.ui = ui;
     this.ed = ed;
   }

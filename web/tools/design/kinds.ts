@@ -73,8 +73,24 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
       panel: () => import("./structure/panel.ts"),
     },
   ],
-  ["program", { scene: programPanelScene, program: plainProgram, refusal: programRefusal }],
-  ["robot", { scene: robotScene, program: robotProgram, refusal: robotRefusal }],
+  [
+    "program",
+    {
+      scene: programPanelScene,
+      program: plainProgram,
+      refusal: programRefusal,
+      panel: () => import("./program/panel.ts"),
+    },
+  ],
+  [
+    "robot",
+    {
+      scene: robotScene,
+      program: robotProgram,
+      refusal: robotRefusal,
+      panel: () => import("./robot/panel.ts"),
+    },
+  ],
   [
     "thermal",
     {

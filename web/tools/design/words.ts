@@ -18,7 +18,7 @@ export interface RefusalWords {
 const commonRefusals: readonly RefusalWords[] = [
   {
     pattern:
-      /is not part of this task|cannot be changed in the editor|task does not offer|not one the task offers|is not allowed$/,
+      /is not part of this task|cannot be changed in (the editor|this task)|task does not offer|not one the task offers|is not allowed$/,
     key: "de_notOffered",
   },
 ];

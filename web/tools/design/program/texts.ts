@@ -1,8 +1,20 @@
-import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
-import { isRunTooLong, readOutOfRange } from "../../../../core/src/engines/automation/refusals.ts";
+import type {
+  ProgramAction,
+  ProgramCondition,
+  ProgramDesign,
+  ProgramOperand,
+} from "../../../../core/src/engines/automation/document.ts";
+import {
+  isRunTooLong,
+  readOutOfRange,
+  readProgramRefusal,
+} from "../../../../core/src/engines/automation/refusals.ts";
 import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { joinPath } from "../../../i18n/languageTags.ts";
+import { type ObjectValueWords, rounded, wordValue } from "../words.ts";
+import { signalOf } from "./conditions.ts";
 
 /** The words of which texts about a program are made. */
 export interface ProgramWords {
@@ -45,6 +57,103 @@ export function programStateName(
   if (state?.nameKey !== undefined) return packText(pack, state.nameKey, lang);
   return state?.label ?? id;
 }
+
+const comparisonSigns = { lt: "<", le: "≤", gt: ">", ge: "≥", eq: "=", ne: "≠" } as const;
+
+const operandText = (operand: ProgramOperand, { name }: ProgramWords): string =>
+  typeof operand === "number" ? rounded(operand) : name(signalOf(operand));
+
+/** A condition in one line. */
+export function conditionText(
+  condition: ProgramCondition,
+  words: ProgramWords,
+  outermost = true,
+): string {
+  if ("input" in condition) return words.name(condition.input);
+  if ("rose" in condition) return `${words.name(condition.rose)} ↑`;
+  if ("fell" in condition) return `${words.name(condition.fell)} ↓`;
+  if ("after" in condition) return words.after(rounded(condition.after));
+  if ("not" in condition) return `${words.not} ${conditionText(condition.not, words, false)}`;
+  if ("cmp" in condition) {
+    const { cmp, a, b } = condition;
+    return `${operandText(a, words)} ${comparisonSigns[cmp]} ${operandText(b, words)}`;
+  }
+  const [list, joint] = "all" in condition ? [condition.all, words.and] : [condition.any, words.or];
+  const text = list.map(inner => conditionText(inner, words, false)).join(` ${joint} `);
+  return outermost || list.length === 1 ? text : `(${text})`;
+}
+
+/** An action in one line; `switches` are the outputs that are only on or off. */
+export function actionText(
+  action: ProgramAction,
+  words: ProgramWords,
+  switches: ReadonlySet<string>,
+): string {
+  if ("inc" in action) return `${words.name(action.inc)} + ${rounded(action.by ?? 1)}`;
+  if ("dec" in action) return `${words.name(action.dec)} − ${rounded(action.by ?? 1)}`;
+  const id = "set" in action ? action.set : action.let;
+  if (switches.has(id) && typeof action.to === "number") {
+    return `${words.name(id)} ${action.to === 1 ? words.on : words.off}`;
+  }
+  return `${words.name(id)} = ${operandText(action.to, words)}`;
+}
+
+/** The name of a value that the program's engine reports. */
+export function programValueLabel(
+  key: string,
+  lang: string,
+  { transitions }: ProgramDesign,
+  signalName: (id: string) => string,
+  stateName: (id: string) => string,
+): string {
+  const wayOf = (id: string) => {
+    const way = transitions.find(transition => transition.id === id);
+    return way ? joinPath(lang, [stateName(way.from), stateName(way.to)]) : id;
+  };
+  const named = (name: (id: string) => string, kinds: readonly string[]) =>
+    kinds.map((kind): [string, ObjectValueWords] => [
+      kind,
+      { key: `dv_${kind}`, param: "name", name },
+    ]);
+  return wordValue(
+    key,
+    lang,
+    new Map([
+      ...named(signalName, [
+        ...["input", "input_rises", "var", "monitor", "monitor_first"],
+        ...["output", "output_on_time", "output_changes", "output_first_on"],
+      ]),
+      ...named(stateName, ["in_state", "entered", "time_in", "first_entered"]),
+      ...named(wayOf, ["fired"]),
+    ]),
+  );
+}
+
+/** A refused edit of a program in the learner's words; null when there are none for it. */
+export function programRefusalText(
+  message: string,
+  lang: string,
+  signalName: (id: string) => string,
+): string | null {
+  const refusal = readProgramRefusal(message);
+  if (!refusal) return null;
+  switch (refusal.reason) {
+    case "signal":
+      return labText(lang, "pgr_signal", { name: signalName(refusal.id) });
+    case "range":
+      return labText(lang, "pgr_range", { range: refusal.range });
+    default:
+      return labText(lang, refusalKeys[refusal.reason]);
+  }
+}
+
+const refusalKeys = {
+  initial: "pgr_initial",
+  block: "pgr_block",
+  locked: "pgr_locked",
+  kept: "pgr_keep",
+  many: "pgr_max",
+} as const;
 
 /** Says in the learner's language why a program was stopped; null when there are no words for it. */
 export function programEngineError(

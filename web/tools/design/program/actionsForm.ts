@@ -1,0 +1,141 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import {
+  type ProgramAction,
+  programLimits,
+} from "../../../../core/src/engines/automation/document.ts";
+import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
+import { cardNote, choiceButtons, choiceList, numberField } from "../cardRows.ts";
+import { type ProgramForm, removeButton } from "./conditionForm.ts";
+import { actionText } from "./texts.ts";
+
+export interface ActionList {
+  /** Comes before the ids of the form's controls. */
+  id: string;
+  actions: readonly ProgramAction[];
+  editable: boolean;
+  set(actions: ProgramAction[]): boolean;
+}
+
+const targetOf = (action: ProgramAction): string =>
+  "set" in action
+    ? action.set
+    : "inc" in action
+      ? action.inc
+      : "dec" in action
+        ? action.dec
+        : action.let;
+
+/** What is done one after another, each action in a row of its own. */
+export function actionsForm(form: ProgramForm, list: ActionList): TemplateResult {
+  const { ed, words, text, attempt } = form;
+  const { id, actions, editable, set } = list;
+  const switches = switchesOf(form);
+  if (!editable) {
+    const said = actions.map(action => actionText(action, words, switches)).join(", ");
+    return cardNote(said || text("pg_noActions"));
+  }
+  const change = (next: ProgramAction[]) => attempt(() => set(next));
+  const offered = [...ed.outputs, ...ed.variables];
+  const used = new Set(actions.map(targetOf));
+  const next = offered.find(target => !used.has(target)) ?? offered[0];
+  return html`
+    ${actions.map((action, i) =>
+      actionRow(form, action, offered, `${id}_${i}`, {
+        set: changed => change(actions.map((present, at) => (at === i ? changed : present))),
+        remove: () => change(actions.filter((_, at) => at !== i)),
+      }),
+    )}
+    ${
+      next !== undefined && actions.length < programLimits.actions
+        ? html`<button id="${id}_add" type="button" class="btn small"
+            @click=${() => change([...actions, firstAction(form, next)])}
+          >${text("pg_addAction")}</button>`
+        : nothing
+    }`;
+}
+
+/** The outputs that are only on or off. */
+export function switchesOf({ ed }: Pick<ProgramForm, "ed">): Set<string> {
+  return new Set(ed.design.outputs.filter(({ type }) => type === "bool").map(({ id }) => id));
+}
+
+function firstAction({ ed }: ProgramForm, target: string): ProgramAction {
+  const { kind, type, min = 0, max = 0 } = programSignals(ed.design).get(target) ?? {};
+  if (kind === "var") return { inc: target };
+  // a number's range needn't hold 0
+  return { set: target, to: type === "bool" ? 1 : Math.min(Math.max(0, min), max) };
+}
+
+function actionRow(
+  form: ProgramForm,
+  action: ProgramAction,
+  offered: readonly string[],
+  id: string,
+  { set, remove }: { set(next: ProgramAction): void; remove(): void },
+): TemplateResult {
+  const { words, text } = form;
+  const target = targetOf(action);
+  const targets = offered.includes(target) ? offered : [...offered, target];
+  return html`<div class="action">
+    ${choiceList({
+      id: `${id}_target`,
+      name: text("pg_do"),
+      choices: targets.map(value => ({ value, label: words.name(value) })),
+      chosen: targets.indexOf(target),
+      choose: chosen => set(firstAction(form, chosen)),
+    })}
+    ${actionValue(form, action, id, set)}
+    ${removeButton(`${id}_remove`, text("del"), remove)}
+  </div>`;
+}
+
+function actionValue(
+  form: ProgramForm,
+  action: ProgramAction,
+  id: string,
+  set: (next: ProgramAction) => void,
+): unknown {
+  const { ed, words } = form;
+  const target = targetOf(action);
+  const signal = programSignals(ed.design).get(target);
+  if (signal?.type === "bool" && "set" in action) {
+    const values = [
+      { value: 1, label: words.on },
+      { value: 0, label: words.off },
+    ];
+    return choiceButtons({
+      id: `${id}_to`,
+      choices: values,
+      chosen: values.findIndex(({ value }) => value === action.to),
+      choose: to => set({ set: target, to }),
+    });
+  }
+  const to = "to" in action ? action.to : 0;
+  const field =
+    "to" in action
+      ? typeof to === "number"
+        ? numberField({
+            id: `${id}_to`,
+            name: words.name(target),
+            value: to,
+            // a value out of range is refused with the range
+            set: value =>
+              set("let" in action ? { let: target, to: value } : { set: target, to: value }),
+          })
+        : html`<span>${actionText(action, words, new Set()).slice(words.name(target).length)}</span>`
+      : nothing;
+  if ("set" in action) return html`<span>=</span>${field}`;
+  const by = "by" in action && action.by !== undefined ? { by: action.by } : {};
+  const step = by.by ?? 1;
+  const operations: { value: ProgramAction; label: string }[] = [
+    { value: { inc: target, ...by }, label: `+ ${step}` },
+    { value: { dec: target, ...by }, label: `− ${step}` },
+    { value: { let: target, to }, label: "=" },
+  ];
+  return html`${choiceButtons({
+    id: `${id}_op`,
+    choices: operations,
+    chosen: "inc" in action ? 0 : "dec" in action ? 1 : 2,
+    choose: set,
+  })}${field}`;
+}

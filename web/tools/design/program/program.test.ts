@@ -1,0 +1,240 @@
+import { describe, expect, it, test } from "vitest";
+import type {
+  ProgramAction,
+  ProgramCondition,
+  ProgramDesign,
+} from "../../../../core/src/engines/automation/document.ts";
+import {
+  type ProgramEditorOptions,
+  programOperations,
+} from "../../../../core/src/engines/automation/editing.ts";
+import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
+import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
+import { DesignModel } from "../designModel.ts";
+import { clausesOf, conditionOf } from "./conditions.ts";
+import { ProgramPanel } from "./panel.ts";
+import { labelPlaces, routes } from "./stateChart.ts";
+import { actionText, conditionText, programWords } from "./texts.ts";
+
+/** A lamp that a button switches on for a while; an input has the name of a state to come. */
+const design: ProgramDesign = {
+  schemaVersion: "0.1",
+  kind: "program",
+  inputs: [
+    { id: "button", type: "event" },
+    { id: "s3", type: "bool" },
+    { id: "heat", type: "number", min: 0, max: 50 },
+  ],
+  outputs: [
+    { id: "lamp", type: "bool" },
+    { id: "fan", type: "number", min: -10, max: 10 },
+  ],
+  variables: [{ id: "n", min: 0, max: 5, initial: 0 }],
+  states: [
+    { id: "s1", x: 0, y: 0, label: "Off" },
+    { id: "s2", x: 9, y: 0, entry: [{ set: "lamp", to: 1 }] },
+  ],
+  initial: "s1",
+  transitions: [
+    { id: "t1", from: "s1", to: "s2", when: { input: "button" } },
+    { id: "t2", from: "s2", to: "s1", when: { after: 3 } },
+  ],
+};
+
+function edit(options: Partial<ProgramEditorOptions> = {}, author = false) {
+  const said: string[] = [];
+  const model = new DesignModel<ProgramDesign, ProgramEditorOptions>(
+    { operations: [...programOperations], ...options },
+    design,
+    undefined,
+    { author },
+  );
+  const panel = new ProgramPanel({
+    model,
+    pack: samplePack({ design }),
+    lang: "en",
+    say: (_key, vars) => said.push(String(vars?.why)),
+    translate() {},
+  });
+  return { panel, ed: panel.ed, model, said };
+}
+
+describe("a condition", () => {
+  const words = programWords(samplePack({ design }), design, "en");
+  const after: ProgramCondition = { after: 2 };
+  const on: ProgramCondition = { input: "s3" };
+
+  it.each<[ProgramCondition, string]>([
+    [on, "s3"],
+    [{ not: on }, "NOT s3"],
+    [{ any: [{ all: [on, after] }, { fell: "s3" }] }, "(s3 AND after 2 s) OR s3 ↓"],
+    [{ not: { cmp: "ge", a: { var: "n" }, b: 2.5 } }, "NOT n ≥ 2.5"],
+    [{ all: [{ cmp: "eq", a: { output: "lamp" }, b: 1 }, { rose: "s3" }] }, "lamp = 1 AND s3 ↑"],
+  ])("%o is taken apart, put together and told", (condition, text) => {
+    const clauses = clausesOf(condition);
+    expect(clauses && conditionOf(clauses, programSignals(design))).toEqual(condition);
+    expect(conditionText(condition, words)).toBe(text);
+  });
+
+  it.each<[ProgramCondition, string]>([
+    [{ not: { not: on } }, "NOT NOT s3"],
+    [{ all: [on, { any: [after, on] }] }, "s3 AND (after 2 s OR s3)"],
+    [{ all: [on, { any: [after] }] }, "s3 AND after 2 s"],
+    [{ cmp: "gt", a: 5, b: { input: "heat" } }, "5 > heat"],
+  ])("%o is only told", (condition, text) => {
+    expect(clausesOf(condition)).toBeNull();
+    expect(conditionText(condition, words)).toBe(text);
+  });
+
+  it("that isn't off is on", () => {
+    const clause = { signal: "s3", test: "off", value: 0 } as const;
+    const built = [true, false].map(not => conditionOf([[{ ...clause, not }]], new Map()));
+    expect(built).toEqual([on, { not: on }]);
+  });
+
+  it.each<[ProgramAction, string]>([
+    [{ set: "lamp", to: 0 }, "lamp off"],
+    [{ set: "lamp", to: { var: "n" } }, "lamp = n"],
+    [{ set: "fan", to: 0.12345 }, "fan = 0.123"],
+    [{ dec: "n" }, "n − 1"],
+  ])("and its action %o are told", (action, text) => {
+    expect(actionText(action, words, new Set(["lamp"]))).toBe(text);
+  });
+});
+
+test("every edit that the task refuses is refused in the learner's words", () => {
+  const refused = (
+    attempt: (ed: ReturnType<typeof edit>["ed"]) => unknown,
+    options?: Partial<ProgramEditorOptions>,
+  ) => {
+    const { panel, ed, model, said } = edit(options);
+    panel.attempt(() => attempt(ed));
+    expect(model.design).toEqual(design);
+    return said;
+  };
+  const remove = (kind: string, id: string) => (ed: ReturnType<typeof edit>["ed"]) => {
+    ed.select({ kind, id });
+    return ed.removeSelected();
+  };
+  const many = { any: Array(8).fill({ all: Array(3).fill({ after: 1 }) }) };
+  expect([
+    refused(remove("state", "s1")),
+    refused(remove("state", "s2"), { fixedStates: ["s2"] }),
+    refused(remove("transition", "t1"), { operations: [] }),
+    refused(ed => ed.setCondition("t1", { rose: "s3" }), { blocks: ["input"] }),
+    refused(ed => ed.setCondition("t1", { after: 1 }), { lockedTransitions: ["t1"] }),
+    refused(ed => ed.setCondition("t1", many)),
+    refused(ed => ed.setEntry("s1", [{ set: "fan", to: 1 }]), { outputs: ["lamp"] }),
+    refused(ed => ed.setEntry("s1", [{ set: "fan", to: 11 }])),
+    refused(ed => ed.setEntry("s1", [{ let: "n", to: 1.5 }])),
+    refused(ed => ed.addState(0, 5), { maxStates: 2 }),
+    refused(ed => ed.addState(0, 5), { operations: [] }),
+    refused(ed => ed.rename("s1", " <> ")),
+  ]).toEqual([
+    ["the program starts in this state - make another state the start first"],
+    ["this part of the program has to stay"],
+    ["this part of the program has to stay"],
+    ["this block is not part of this task"],
+    ["this part of the program is fixed in this task"],
+    ["no more of these in this task"],
+    ["fan cannot be changed in this task"],
+    ["the value must be -10..10"],
+    ["the value must be 0..5"],
+    ["no more of these in this task"],
+    ["this task doesn't offer that"],
+    [],
+  ]);
+});
+
+test("new parts get names that nothing has or had, and places of their own", () => {
+  const { ed, model } = edit();
+  ed.select({ kind: "state", id: "s2" });
+  ed.removeSelected();
+  expect(model.design.transitions).toEqual([]);
+  expect(ed.addState(0.3, 0.2)).toBe("s4");
+  const { x = 0, y = 0, ...state } = ed.state("s4") ?? {};
+  expect(state).toEqual({ id: "s4", label: "S4", entry: [] });
+  expect(Math.abs(x) >= 5 || Math.abs(y) >= 2.5).toBe(true);
+  model.undo();
+  expect(ed.selected).toBeNull();
+
+  const { ed: author } = edit({}, true);
+  author.addState(0, 5);
+  expect(author.state("s4")).toMatchObject({ nameKey: "st.s4" });
+});
+
+test("a transition is begun at one state and led to another, however often it is refused", () => {
+  const { ed, model } = edit({ maxTransitions: 3 });
+  ed.setTool("transition");
+  expect(["s1", "s1", "s1", "s2"].map(id => ed.tapForTransition(id))).toEqual([
+    ...["first", "added", "first", "refused"],
+  ]);
+  expect(ed.pendingFrom).toBe("s1");
+  // the button leads out of the state already
+  expect(ed.transition("t3")).toMatchObject({ from: "s1", to: "s1", when: { after: 1 } });
+
+  model.undo();
+  ed.setTool("state");
+  const id = ed.addState(0, 5) ?? "";
+  ed.setTool("transition");
+  ed.tapForTransition(id);
+  model.undo();
+  expect(ed.pendingFrom).toBeNull();
+});
+
+test("a dragged state lies on the grid and never on another", () => {
+  const { ed, model } = edit();
+  ed.beginMove("s1");
+  for (const x of [1.3, 3.6, 8]) ed.dragMove("s1", x, 0.1);
+  expect(model.endDrag()).toBe(true);
+  expect(ed.state("s1")).toMatchObject({ x: 3.5, y: 0 });
+});
+
+test("transitions between the same states keep apart, and go around a third one", () => {
+  const box = (x: number) => ({ x, y: 0, w: 4, h: 2 });
+  const boxes = new Map([
+    ["a", box(0)],
+    ["b", box(8)],
+    ["c", box(16)],
+  ]);
+  const when = { after: 1 };
+  const ways = routes(
+    {
+      ...design,
+      transitions: [
+        { id: "ab", from: "a", to: "b", when },
+        { id: "ab2", from: "a", to: "b", when },
+        { id: "ba", from: "b", to: "a", when },
+        { id: "ac", from: "a", to: "c", when },
+        { id: "gone", from: "a", to: "d", when },
+      ],
+    },
+    boxes,
+  );
+  expect([...ways.keys()]).toEqual(["ab", "ab2", "ba", "ac"]);
+  const [ab = 0, ab2 = 0, ba = 0, ac = 0] = [...ways.values()].map(({ middle }) => middle[1]);
+  expect(ab * ba).toBeLessThan(0);
+  expect(Math.abs(ab2 - ab)).toBeGreaterThan(0.5);
+  expect(Math.abs(ac)).toBeGreaterThan(1);
+
+  const sizes = new Map([...ways.keys()].map(id => [id, [2, 0.5] as const]));
+  const frame = { x0: -5, y0: -9, x1: 21, y1: 9 };
+  const places = [...labelPlaces(ways, sizes, boxes.values(), 0.1, frame).values()];
+  for (const [i, [x, y]] of places.entries()) {
+    const others = places.slice(i + 1);
+    expect(others.every(([ox, oy]) => Math.abs(ox - x) >= 2 || Math.abs(oy - y) >= 0.5)).toBe(true);
+  }
+});
+
+test("the names of the program's values are in words", () => {
+  const { panel } = edit();
+  const keys = ["transitions", "output_on_time:lamp", "time_in:s1", "fired:t1", "fired:t9", "x:y"];
+  expect(keys.map(key => panel.valueLabel(key, "en"))).toEqual([
+    "Transitions fired",
+    "Time lamp was on (s)",
+    "Time in state Off (s)",
+    "Times the transition Off → s2 fired",
+    "Times the transition t9 fired",
+    "x:y",
+  ]);
+});

@@ -1,0 +1,466 @@
+import { nothing, render, svg } from "lit-html";
+import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
+import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { ProgramEditModel } from "./programEditModel.ts";
+import { labelPlaces, type Route, routes, type StateBox } from "./stateChart.ts";
+
+type Point = readonly [x: number, y: number];
+
+/** Something that a state does when it is entered. */
+export interface EntryItem {
+  text: string;
+  /** The colour of the lamp that it switches on. */
+  lamp?: string;
+}
+
+export interface ProgramTexts extends BoardVoice {
+  stateName(id: string): string;
+  entryItems(id: string): EntryItem[];
+  transitionText(id: string): string;
+}
+
+interface DrawnState extends StateBox {
+  name: string;
+  lines: EntryItem[][];
+}
+
+const width = { least: 4.4, most: 5.6 };
+const height = 1.6;
+/** The mean width of a letter, as a share of its height; texts are never measured. */
+const letter = 0.56;
+const boldLetter = 0.63;
+const largestScale = 42; // px per unit
+const goodScale = 24;
+const roomToBuild = 8; // units from top to bottom
+const entryLines = 3;
+const labelLetters = 20;
+
+/** The state diagram of a program, on which it is built. */
+export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
+  private readonly texts: ProgramTexts;
+  private states = new Map<string, DrawnState>();
+  private ways = new Map<string, Route>();
+  /** The learner wants to see everything, however small. */
+  private whole = false;
+  /** The transition that is being drawn. */
+  private band: { from: string; to: Point } | null = null;
+  private shownActive: string | null = null;
+
+  constructor(container: HTMLElement, ed: ProgramEditModel, texts: ProgramTexts, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}progSvg`,
+      label: "program editor",
+      layers: ["program"],
+      board: () => {
+        const [x0, y0, x1, y1] = boundsOf(ed);
+        return [x1 - x0, y1 - y0] as const;
+      },
+    };
+    super(container, options, ed, texts);
+    this.texts = texts;
+    this.root.addEventListener("pointermove", event => this.hover(event));
+    this.root.addEventListener("pointerleave", () => this.stretch(null));
+    this.fit();
+  }
+
+  // The view
+
+  overview(): void {
+    this.whole = true;
+    const { clientWidth, clientHeight } = this.root;
+    const [x0, y0, x1, y1] = boundsOf(this.ed);
+    // no larger than one likes to read, with room for more states
+    const high = (clientHeight - this.clearance()) / goodScale;
+    const least = this.ed.model.frozen ? 0 : Math.min(roomToBuild, high);
+    const [aside, above] = [
+      Math.max(0, clientWidth / largestScale - (x1 - x0)) / 2,
+      Math.max(0, least - (y1 - y0)) / 2,
+    ];
+    this.frame([x0 - aside, y0 - above, x1 + aside, y1 + above], { top: 8, side: 8, bottom: 8 });
+  }
+
+  /** Shows everything that can be read, around the state that matters now. */
+  override fit(): void {
+    this.overview();
+    this.whole = false;
+    const { design } = this.ed;
+    const state = this.ed.state(this.active ?? design.initial) ?? design.states[0];
+    if (state) this.readable(state.x, state.y);
+  }
+
+  override refit(): void {
+    if (this.whole) this.overview();
+    else this.fit();
+  }
+
+  override readableScale(): number {
+    return 13;
+  }
+
+  /** There is always room for another state beside the others. */
+  override cursorArea(): readonly [number, number, number, number] {
+    const [x0, y0, x1, y1] = boundsOf(this.ed).map(Math.round) as [number, number, number, number];
+    return [x0 - 6, y0 - 4, x1 + 6, y1 + 4];
+  }
+
+  // What a run does
+
+  private get run(): ProgramReport | null {
+    const { state, checked, running } = this.report;
+    return checked || running ? state : null;
+  }
+
+  private get active(): string | null {
+    return this.run?.state ?? null;
+  }
+
+  override showReport(report: ProgramBoard["report"]): void {
+    super.showReport(report);
+    const { active } = this;
+    if (active === this.shownActive) return;
+    this.shownActive = active;
+    const state = active === null ? undefined : this.ed.state(active);
+    if (!state || this.ed.model.dragging || this.shows(state.x, state.y, 2.2, 0.8)) return;
+    const [x0, y0, x1, y1] = boundsOf(this.ed);
+    this.centreOn(state.x, state.y, { x: x0, y: y0, w: x1 - x0, h: y1 - y0 });
+  }
+
+  // Pointing
+
+  override dragKind({ kind }: BoardTarget): DragKind | null {
+    const { ed } = this;
+    if (kind !== "state") return "pan";
+    if (ed.tool === "transition") return "custom";
+    return ed.allowed("move_state") ? "drag" : "pan";
+  }
+
+  protected override grab({ id = "" }: BoardTarget): Point | undefined {
+    const state = this.ed.state(id);
+    return state && this.ed.beginMove(id) ? [state.x, state.y] : undefined;
+  }
+
+  protected override carry({ id = "" }: BoardTarget, x: number, y: number): void {
+    this.ed.dragMove(id, x, y);
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    if (this.ed.tool === "transition") this.stretch({ from: target.id ?? "", to: [x, y] });
+    else super.dragStart(target, x, y);
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    if (this.ed.tool === "transition") this.stretch({ from: target.id ?? "", to: [x, y] });
+    else super.dragMove(target, x, y, event);
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    const { ed, texts } = this;
+    if (ed.tool !== "transition") {
+      super.dragEnd(target, event);
+      return;
+    }
+    this.stretch(null);
+    if (!event) return;
+    const { id: from = "" } = target;
+    const { kind, id = "" } = this.pick(event);
+    if (kind === "state" && id === from) return;
+    if (kind !== "state" && !ed.offers("state")) {
+      texts.say("pg_transition_tapState");
+      return;
+    }
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const added = texts.attempt(() =>
+      kind === "state" ? ed.join(from, id) : ed.joinNew(from, x, y),
+    );
+    if (added) texts.say("pg_transition_added");
+  }
+
+  /** With a mouse, the transition that was begun follows the pointer between its two taps. */
+  private hover(event: PointerEvent): void {
+    const from = this.ed.pendingFrom;
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
+    else if (this.band) this.stretch(null);
+  }
+
+  private stretch(band: ProgramBoard["band"]): void {
+    if (!band && !this.band) return;
+    this.band = band;
+    this.draw();
+  }
+
+  override tap({ kind, id = "" }: BoardTarget, event: BoardEvent): void {
+    const { ed, texts } = this;
+    const onState = kind === "state";
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    switch (ed.tool) {
+      case "state":
+        if (onState) ed.select({ kind, id });
+        else if (texts.attempt(() => ed.addState(x, y)) !== null) texts.say("pg_state_added");
+        return;
+      case "transition": {
+        if (!onState) {
+          texts.say(ed.pendingFrom === null ? "pg_transition_tapState" : "pg_transition_first");
+          return;
+        }
+        const outcome = texts.attempt(() => ed.tapForTransition(id));
+        if (outcome !== "refused") texts.say(`pg_transition_${outcome}`);
+        if (outcome === "added") this.stretch(null);
+        return;
+      }
+      case "initial":
+        if (onState && texts.attempt(() => ed.setInitial(id))) texts.say("pg_initial_set");
+        return;
+      case "select":
+        ed.select(kind === "state" || kind === "transition" ? { kind, id } : null);
+    }
+  }
+
+  /** A bow's own middle lies beside it. */
+  override extraStops(): KeyboardStop[] {
+    return [...this.ways].map(
+      ([
+        id,
+        {
+          middle: [x, y],
+        },
+      ]) => ({
+        target: { kind: "transition", id },
+        x,
+        y,
+      }),
+    );
+  }
+
+  // Drawing
+
+  private get sizes() {
+    const size = (units: number, pixels: number) => Math.max(units, this.px(pixels));
+    return { name: size(0.46, 12), entry: size(0.36, 11), label: size(0.4, 11) };
+  }
+
+  protected override draw(): void {
+    const { ed, vb } = this;
+    const { design } = ed;
+    this.states = new Map(design.states.map(({ id, x, y }) => [id, this.layOut(id, x, y)]));
+    this.ways = routes(design, this.states);
+    const labels = new Map(
+      design.transitions.map(({ id, from }) => [id, this.labelLines(id, from)] as const),
+    );
+    const { label } = this.sizes;
+    const boxes = new Map(
+      [...labels].map(([id, lines]) => {
+        const letters = Math.max(...lines.map(line => line.length));
+        return [
+          id,
+          [(letters * letter + 0.7) * label, (lines.length * 1.2 + 0.2) * label],
+        ] as const;
+      }),
+    );
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    const places = labelPlaces(this.ways, boxes, this.states.values(), this.px(4), frame);
+    const fired = this.run?.history.at(-1)?.transition;
+    const classes = (id: string) =>
+      [id === fired && "fired", ed.isSelected("transition", id) && "selected"]
+        .filter(Boolean)
+        .join(" ");
+    render(
+      svg`
+        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
+          width=${3 * vb.w} height=${3 * vb.h} />
+        ${ed.model.frozen ? nothing : this.gridDots(1, vb.x - vb.w, vb.y - vb.h, 3 * vb.w, 3 * vb.h)}
+        ${[...this.ways].map(([id, way]) => this.drawWay(id, way, classes(id)))}
+        ${this.drawBand()}
+        ${this.drawStart()}
+        ${[...this.states].map(([id, state]) => this.drawState(id, state))}
+        ${[...places].map(([id, place]) =>
+          this.drawLabel(id, place, labels.get(id) ?? [], boxes.get(id) ?? [0, 0], classes(id)),
+        )}`,
+      this.layers.get("program")!,
+    );
+  }
+
+  /** The box that a state's texts need. */
+  private layOut(id: string, x: number, y: number): DrawnState {
+    const { name: nameSize, entry } = this.sizes;
+    const name = this.texts.stateName(id);
+    const items = this.texts.entryItems(id);
+    const needed = Math.max(
+      name.length * boldLetter * nameSize,
+      ...items.map(item => lettersOf(item) * letter * entry),
+    );
+    const w = Math.min(Math.max(needed + 0.5, width.least), width.most);
+    const lines = wrapItems(items, Math.floor((w - 0.3) / (letter * entry)));
+    const text = 1.45 * nameSize + (lines.length > 0 ? (1.25 * lines.length + 0.55) * entry : 0);
+    return { x, y, w, h: Math.max(height, text + 0.15), name, lines };
+  }
+
+  /** Where several transitions leave a state, each says when it has its turn. */
+  private labelLines(id: string, from: string): string[] {
+    const leaving = this.ed.design.transitions.filter(transition => transition.from === from);
+    const turn = leaving.length > 1 ? `${leaving.findIndex(one => one.id === id) + 1}. ` : "";
+    return wrapText(turn + this.texts.transitionText(id), labelLetters, 3);
+  }
+
+  private drawWay(id: string, { curve: [a, b, c, d] }: Route, cls: string) {
+    const path = `M${a.join(" ")}C${b.join(" ")} ${c.join(" ")} ${d.join(" ")}`;
+    const length = Math.hypot(d[0] - c[0], d[1] - c[1]) || 1;
+    const [ux, uy] = [(d[0] - c[0]) / length, (d[1] - c[1]) / length];
+    const [long, wide] = [Math.max(0.36, this.px(9)), Math.max(0.15, this.px(4))];
+    const corner = (side: number) =>
+      `${d[0] - ux * long - uy * wide * side} ${d[1] - uy * long + ux * wide * side}`;
+    return svg`<g class="way ${cls}">
+      ${cls.includes("selected") ? svg`<path class="halo" d=${path} />` : nothing}
+      <path class="line" data-transition=${id} d=${path} />
+      <path class="head" d="M${d.join(" ")}L${corner(1)}L${corner(-1)}Z" />
+      <path class="hit" data-kind="transition" data-id=${id} d=${path}
+        stroke-width=${Math.max(0.5, this.px(26))} />
+    </g>`;
+  }
+
+  private drawLabel(
+    id: string,
+    [x, y]: Point,
+    lines: readonly string[],
+    [w, h]: readonly [number, number],
+    cls: string,
+  ) {
+    const size = this.sizes.label;
+    const first = y - ((lines.length - 1) * 1.2 * size) / 2 + 0.35 * size;
+    return svg`<g class="way-label ${cls}" data-kind="transition" data-id=${id}>
+      <rect x=${x - w / 2} y=${y - h / 2} width=${w} height=${h} rx=${0.35 * size} />
+      ${lines.map(
+        (line, i) => svg`<text x=${x} y=${first + i * 1.2 * size} text-anchor="middle"
+          font-size=${size}>${line}</text>`,
+      )}
+    </g>`;
+  }
+
+  private drawState(id: string, { x, y, w, h, name, lines }: DrawnState) {
+    const { ed } = this;
+    const { name: nameSize, entry } = this.sizes;
+    const top = y - h / 2;
+    const cls = [
+      "state",
+      this.active === id && "active",
+      ed.isSelected("state", id) && "selected",
+      ed.pendingFrom === id && "pending",
+      !ed.model.frozen && ed.isKept({ kind: "state", id }) && "fixed",
+    ].filter(Boolean);
+    const letters = Math.floor((w - 0.2) / (boldLetter * nameSize));
+    const nameBase = lines.length > 0 ? top + 1.1 * nameSize : y + 0.35 * nameSize;
+    const rule = top + 1.5 * nameSize;
+    const free = h - 1.5 * nameSize - 1.25 * entry * lines.length;
+    const firstLine = rule + free / 2 + 0.95 * entry;
+    return svg`<g class=${cls.join(" ")} data-kind="state" data-id=${id}>
+      <rect x=${x - w / 2} y=${top} width=${w} height=${h} rx="0.35" />
+      ${lines.length > 0 ? svg`<line x1=${x - w / 2} y1=${rule} x2=${x + w / 2} y2=${rule} />` : nothing}
+      <text class="name" x=${x} y=${nameBase} text-anchor="middle" font-size=${nameSize}
+      >${cut(name, letters)}</text>
+      ${lines.map(
+        (line, i) => svg`<text class="entry" x=${x} y=${firstLine + 1.25 * entry * i}
+          text-anchor="middle" font-size=${entry}>${line.map(
+            ({ text, lamp }, at) =>
+              svg`${at > 0 ? ", " : ""}${
+                lamp ? svg`<tspan class="lamp" fill=${lamp}>●</tspan> ` : nothing
+              }${text}`,
+          )}</text>`,
+      )}
+    </g>`;
+  }
+
+  /** The dot from which an arrow leads to the state in which the program starts. */
+  private drawStart() {
+    const state = this.states.get(this.ed.design.initial);
+    if (!state) return nothing;
+    const edge = state.x - state.w / 2;
+    const { y } = state;
+    const [long, wide] = [Math.max(0.3, this.px(8)), Math.max(0.14, this.px(4))];
+    return svg`<g class="start">
+      <line x1=${edge - 1} y1=${y} x2=${edge - long} y2=${y} />
+      <circle cx=${edge - 1} cy=${y} r=${Math.max(0.2, this.px(5))} />
+      <path d="M${edge} ${y}L${edge - long} ${y - wide}V${y + wide}Z" />
+    </g>`;
+  }
+
+  private drawBand() {
+    const from = this.band && this.states.get(this.band.from);
+    if (!from || !this.band) return nothing;
+    const [x, y] = this.band.to;
+    return svg`<line class="band" x1=${from.x} y1=${from.y} x2=${x} y2=${y} />`;
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const { root } = this;
+    const labels = [...root.querySelectorAll<SVGElement>(".way-label")].map(label => [
+      label.dataset.id ?? "",
+      [...label.querySelectorAll("text")].map(line => line.textContent).join(" "),
+    ]);
+    const idOf = (selector: string) => root.querySelector<SVGElement>(selector)?.dataset.id ?? null;
+    return {
+      states: root.querySelectorAll(".state").length,
+      transitions: root.querySelectorAll(".way").length,
+      active: idOf(".state.active"),
+      fired: idOf(".way-label.fired"),
+      labels: Object.fromEntries(labels) as Record<string, string>,
+    };
+  }
+}
+
+/** The states with room for the start's dot, loops and labels around them. */
+function boundsOf({ design }: ProgramEditModel): [number, number, number, number] {
+  const xs = design.states.map(({ x }) => x);
+  const ys = design.states.map(({ y }) => y);
+  const loops = design.transitions.some(({ from, to }) => from === to) ? 1.4 : 0;
+  const [aside, above] = [width.least / 2 + 0.8, height / 2 + 0.8];
+  return [
+    Math.min(...xs) - aside - 0.6,
+    Math.min(...ys) - above - loops,
+    Math.max(...xs) + aside,
+    Math.max(...ys) + above,
+  ];
+}
+
+const cut = (text: string, letters: number) =>
+  text.length > letters ? `${text.slice(0, Math.max(1, letters - 1))}…` : text;
+
+const lettersOf = ({ text, lamp }: EntryItem) => text.length + (lamp ? 2 : 0);
+
+/** Fills lines with whole items; what has no room is left out behind an ellipsis. */
+function wrapItems(items: readonly EntryItem[], letters: number): EntryItem[][] {
+  const lines: EntryItem[][] = [];
+  let used = Number.POSITIVE_INFINITY;
+  for (const item of items) {
+    const needed = lettersOf(item) + 2;
+    if (used + needed > letters + 2) {
+      lines.push([]);
+      used = 0;
+    }
+    used += needed;
+    const room = letters - (item.lamp ? 2 : 0);
+    lines.at(-1)?.push({ ...item, text: cut(item.text, room) });
+  }
+  if (lines.length > entryLines) {
+    lines.length = entryLines;
+    lines.at(-1)?.push({ text: "…" });
+  }
+  return lines;
+}
+
+function wrapText(text: string, letters: number, most: number): string[] {
+  const lines = [""];
+  for (const word of text.split(" ")) {
+    const line = lines.at(-1) ?? "";
+    if (line === "") lines[lines.length - 1] = word;
+    else if (line.length + 1 + word.length <= letters) lines[lines.length - 1] = `${line} ${word}`;
+    else lines.push(word);
+  }
+  if (lines.length > most) {
+    lines.length = most;
+    lines[most - 1] += " …";
+  }
+  return lines;
+}
