@@ -6,6 +6,7 @@ import type { BoardView } from "./boardView.ts";
 import { revealing } from "./viewRect.ts";
 
 const edge = 0.6; // steps that the cursor keeps from the edge of the view
+const leastMark = 22; // px that a step counts for when the cursor is drawn
 const sameRow = 0.3; // board units
 const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
   ["ArrowLeft", [-1, 0]],
@@ -110,7 +111,8 @@ export class BoardKeyboard {
     const step = board.cursorStep();
     const view = revealing(board.vb, x, y, edge * step);
     if (view.x !== board.vb.x || view.y !== board.vb.y) board.moveView(view);
-    mark.setAttribute("transform", `translate(${x} ${y}) scale(${step})`);
+    const size = Math.max(step, leastMark / board.pxPerUnit());
+    mark.setAttribute("transform", `translate(${x} ${y}) scale(${size})`);
     if (board.root.lastElementChild !== mark) board.root.append(mark);
   }
 

@@ -145,7 +145,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   /** Whether the report that is shown is the outcome of exactly this design. */
   get hasResults(): boolean {
-    return this.checkedText === designText(this.model.design);
+    return this.checkedText !== null && this.checkedText === designText(this.model.design);
   }
 
   get openReason(): string | null {

@@ -62,7 +62,7 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
   string,
   DesignKindScenes
 >([
-  ["pcb", { scene: pcbScene }],
+  ["pcb", { scene: pcbScene, panel: () => import("./pcb/panel.ts") }],
   [
     "structure",
     {

@@ -1,0 +1,183 @@
+import AxeBuilder from "@axe-core/playwright";
+import type { Page } from "@playwright/test";
+import { expect, openLesson, test } from "./page.ts";
+
+// The learner draws the copper of the first board with real pointers and keys.
+
+interface DesignHook {
+  designPoint(target: Record<string, string>): { x: number; y: number } | null;
+  designEditor(): {
+    design: {
+      components: { id: string; x: number; y: number; rotation: number }[];
+      traces: { id: string; points: number[][]; net?: string }[];
+    };
+    challenges: Record<string, object>;
+    route: { points: number[][] } | null;
+    drawn: { markers: number; airwires: number; shorted: string[] };
+  };
+}
+
+const read = (page: Page) =>
+  page.evaluate(() => (window as unknown as { __vorn: DesignHook }).__vorn.designEditor());
+
+/** A place in millimetres, a pad as "part.pad", or a part. */
+type Place = [x: number, y: number] | string;
+
+async function pointOf(page: Page, place: Place): Promise<{ x: number; y: number }> {
+  const target: Record<string, string> =
+    typeof place !== "string"
+      ? { kind: "board", x: String(place[0]), y: String(place[1]) }
+      : place.includes(".")
+        ? { kind: "pad", ref: place }
+        : { kind: /^t\d/.test(place) ? "trace" : "part", id: place };
+  const point = await page.evaluate(
+    wanted => (window as unknown as { __vorn: DesignHook }).__vorn.designPoint(wanted),
+    target,
+  );
+  if (!point) throw new Error(`nothing at ${place}`);
+  return point;
+}
+
+async function tap(page: Page, ...places: Place[]): Promise<void> {
+  const touch = await page.evaluate(() => navigator.maxTouchPoints > 0);
+  for (const place of places) {
+    const { x, y } = await pointOf(page, place);
+    await (touch ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
+  }
+}
+
+async function drag(page: Page, from: Place, to: Place): Promise<void> {
+  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
+  await page.mouse.move(start.x, start.y);
+  await page.mouse.down();
+  await page.mouse.move(end.x, end.y, { steps: 8 });
+  await page.mouse.up();
+}
+
+const solved = (page: Page) => read(page).then(({ challenges }) => Object.keys(challenges).sort());
+
+async function connectAll(page: Page): Promise<void> {
+  await page.locator("#pRoute").click();
+  await tap(page, "bat.plus", [15, 8], [18, 5], "button.a");
+  await tap(page, "button.b", [41, 5], "resistor.a");
+  await tap(page, "resistor.b", [42, 15], "led.plus");
+  await tap(page, "led.minus", [8, 18], "bat.minus");
+}
+
+test("all three boards are made by hand", async ({ page }) => {
+  await openLesson(page, "pcb-first-board");
+  await connectAll(page);
+  await page.locator("#bStart").click();
+  await expect(page.locator("#status")).toHaveText("Task solved: Make it glow");
+
+  // with the parts side by side, each trace is pulled straight from pad to pad
+  await page.locator("#bExamples").selectOption("__start", { force: true });
+  await page.locator("#pSelect").click();
+  await drag(page, "button", [15, 8]);
+  await drag(page, "led.plus", [19, 16]);
+  await drag(page, "resistor", [22, 12]);
+  await expect.poll(async () => (await read(page)).drawn.airwires).toBe(4);
+  await page.locator("#pRoute").click();
+  await drag(page, "bat.plus", "button.a");
+  await drag(page, "button.b", "resistor.a");
+  await drag(page, "resistor.b", "led.plus");
+  await drag(page, "led.minus", [9, 16]);
+  await drag(page, [9, 16], "bat.minus");
+  await page.locator("#bStart").click();
+  await expect.poll(() => solved(page)).toEqual(["connect", "record", "short_way"]);
+  expect((await read(page)).drawn).toMatchObject({ markers: 0, airwires: 0 });
+});
+
+test.describe("by touch on a phone", () => {
+  test.use({ viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true });
+
+  test("a short circuit shows at once, and every step can be taken back", async ({ page }) => {
+    await openLesson(page, "pcb-first-board");
+    await page.locator("#pRoute").tap();
+    await tap(page, "bat.plus", [20, 12], [30, 12]);
+    await page.locator("#pBack").tap();
+    expect((await read(page)).route?.points).toEqual([
+      [6, 8],
+      [20, 12],
+    ]);
+    await tap(page, "bat.minus");
+    await expect
+      .poll(async () => (await read(page)).drawn.shorted)
+      .toEqual(["t1", "bat.plus", "bat.minus"]);
+    await expect(page.locator("#bSelected")).toContainText("a short circuit");
+    await page.locator("#tDelete").tap();
+    await page.locator("#tUndo").tap();
+    await page.reload();
+    await expect(page.locator("#tUndo")).toBeVisible();
+    await expect.poll(async () => (await read(page)).design.traces.length).toBe(1);
+
+    await page.locator("#bStart").tap();
+    await expect.poll(async () => (await read(page)).drawn.markers).toBeGreaterThan(0);
+    await page.locator("#pSelect").tap();
+    await tap(page, "led.plus");
+    await page.locator("#tRotate").tap();
+    await expect.poll(async () => (await read(page)).design.components[3]?.rotation).toBe(270);
+  });
+});
+
+test("a trace is drawn and a part moved with the keyboard alone", async ({ page }) => {
+  await openLesson(page, "pcb-first-board");
+  const said = page.locator("#pcbSvgLive");
+  const press = async (keys: string) => {
+    for (const key of keys.trim().split(" ")) await page.keyboard.press(key);
+  };
+  await page.locator("#pcbSvg").focus();
+  await press("t");
+  await tapPad("Button, pad b");
+  await press(`${"ArrowRight ".repeat(8)}Enter ArrowUp ArrowRight Enter`);
+  expect((await read(page)).design.traces).toMatchObject([
+    {
+      net: "switched",
+      points: [
+        [33, 5],
+        [41, 5],
+        [42, 4],
+      ],
+    },
+  ]);
+  await press("Escape Escape");
+  await reach("part LED");
+  await press("g ArrowDown Escape g ArrowUp ArrowUp Enter r");
+  expect((await read(page)).design.components[3]).toMatchObject({ x: 36, y: 16, rotation: 270 });
+
+  async function reach(name: string) {
+    for (let stops = 0; (await said.textContent()) !== name && stops < 20; stops++) {
+      await press("PageDown");
+    }
+    await expect(said).toHaveText(name);
+  }
+  async function tapPad(name: string) {
+    await reach(`pad ${name}`);
+    await press("Enter");
+  }
+});
+
+for (const [lang, width] of [
+  ["en", 1280],
+  ["ar-XB", 360],
+] as const) {
+  test(`the editor is accessible in ${lang} at ${width} pixels`, async ({ page }) => {
+    await page.setViewportSize({ width, height: 740 });
+    await openLesson(page, "pcb-first-board", `lang=${lang}`);
+    const inspect = async () => {
+      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
+      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
+    };
+    await page.locator("#modeGuided").click();
+    await page.locator("#bStart").click();
+    expect(await inspect()).toEqual([]);
+    await page.locator("#modeBuild").click();
+    await page.locator("#pRoute").click();
+    await tap(page, "bat.plus", [20, 12]);
+    expect(await inspect()).toEqual([]);
+    await tap(page, "bat.minus");
+    await page.locator("#bStart").click();
+    await expect.poll(async () => (await read(page)).drawn.markers).toBeGreaterThan(0);
+    expect(await inspect()).toEqual([]);
+  });
+}

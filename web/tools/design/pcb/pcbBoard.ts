@@ -1,0 +1,576 @@
+import { nothing, render, svg } from "lit-html";
+import type {
+  CopperLayer,
+  PcbComponent,
+  PcbFootprint,
+  PcbTrace,
+  PcbVia,
+} from "../../../../core/src/engines/pcb-design/document.ts";
+import type { PcbReport } from "../../../../core/src/engines/pcb-design/engine.ts";
+import type { Airwire, DrcIssue } from "../../../../core/src/engines/pcb-design/issues.ts";
+import {
+  type BoardPad,
+  componentBounds,
+} from "../../../../core/src/engines/pcb-design/placement.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { ShownReport } from "../panel.ts";
+import type { Anchor, PcbEditModel } from "./pcbEditModel.ts";
+
+type Point = readonly [x: number, y: number];
+
+export interface PcbWords extends BoardVoice {
+  componentName(id: string): string;
+  /** Takes the taps that an author's own tools are for; tells which it took. */
+  readonly authorTap: ((x: number, y: number, target: BoardTarget) => boolean) | null;
+}
+
+/** How near a pointer has to come to a point of the copper, in px. */
+const reaches: Readonly<Record<string, number>> = { touch: 26, pen: 18 };
+const mouseReach = 12; // px
+/** The keyboard's cursor stands exactly where it is meant to. */
+const keyboardPointer = -1;
+const fingerWidth = 18; // px of a trace that can be hit
+const roundLooks: ReadonlySet<string> = new Set(["led", "transistor"]);
+/** What is printed for the pads that have a polarity. */
+const padSigns: ReadonlyMap<string, string> = new Map([
+  ["plus", "+"],
+  ["minus", "−"],
+]);
+/** Connections that are missing have their airwires; a mark would only cover them. */
+const unmarked: ReadonlySet<string> = new Set(["unrouted_net", "unconnected_pad"]);
+/** In place of a net's id: the copper of several nets. */
+export const shorted = "*";
+
+/** The drawing of a board from above, as layout programs show it, on which it is placed and routed. */
+export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
+  private readonly words: PcbWords;
+  /** What was found last: the connections that are missing change little from one edit to the next. */
+  private found: PcbReport | null = null;
+  /** Where the trace under way would go on. */
+  private ahead: Point | null = null;
+  private byKeyboard = false;
+
+  constructor(container: HTMLElement, ed: PcbEditModel, words: PcbWords, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}pcbSvg`,
+      label: "printed circuit board editor",
+      layers: ["pcb", "route"],
+      board: () => {
+        const { width, height } = ed.design.board;
+        return [width, height] as const;
+      },
+    };
+    super(container, options, ed, words);
+    this.words = words;
+    this.root.addEventListener("pointermove", event => this.hover(event));
+    this.root.addEventListener("pointerleave", () => this.lead(null));
+    this.fit();
+  }
+
+  /** Everything there is to see: the board, and the components that lie beside it. */
+  private get bounds(): [x0: number, y0: number, x1: number, y1: number] {
+    const { design } = this.ed;
+    const boxes = design.components.flatMap(component => componentBounds(design, component) ?? []);
+    return [
+      Math.min(0, ...boxes.map(({ cx, hw }) => cx - hw)),
+      Math.min(0, ...boxes.map(({ cy, hh }) => cy - hh)),
+      Math.max(design.board.width, ...boxes.map(({ cx, hw }) => cx + hw)),
+      Math.max(design.board.height, ...boxes.map(({ cy, hh }) => cy + hh)),
+    ];
+  }
+
+  override fit(): void {
+    const around = Math.min(0.03 * this.root.clientWidth, 28);
+    this.frame(this.bounds, { top: around, side: around, bottom: around });
+  }
+
+  override cursorArea(): readonly [number, number, number, number] {
+    return this.bounds;
+  }
+
+  /** At least a millimetre, on the grid. */
+  override cursorStep(): number {
+    const { grid } = this.ed;
+    return grid * Math.ceil(1 / grid - 1e-9);
+  }
+
+  override showReport(report: ShownReport<PcbReport>): void {
+    // the lesson's own board changes as a whole
+    if (report.state || this.ed.model.frozen) this.found = report.state;
+    super.showReport(report);
+  }
+
+  // Nets
+
+  /** The net that copper belongs to: `shorted` for several, "" for none. */
+  netOf(ref: string): string {
+    const { ed, found } = this;
+    return entryOf(found?.itemNets, ref) ?? ed.netOfPad(ref) ?? ed.trace(ref)?.net ?? "";
+  }
+
+  /** The net of what is selected or being drawn. */
+  private get highlighted(): string {
+    const { selected, route } = this.ed;
+    if (route) return route.net ?? (route.from ? this.netOf(route.from.id) : "");
+    if (!selected || selected.kind === "part") return "";
+    if (selected.kind === "pad") return this.ed.netOfPad(selected.id) ?? "";
+    return this.netOf(selected.id);
+  }
+
+  // Pointing
+
+  /**
+   * The point of the copper that is meant, on the side that is drawn on. A trace that belongs to a net
+   * comes to the copper of others only when it is pointed at squarely: it has to pass them closely.
+   */
+  private anchorNear(event: BoardEvent): Anchor | null {
+    const { ed } = this;
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const precise = event.pointerId === keyboardPointer;
+    const reach = this.px(precise ? mouseReach : (reaches[event.pointerType] ?? mouseReach));
+    const { route } = ed;
+    const net = this.highlighted;
+    let nearest: Anchor | null = null;
+    let least = reach;
+    for (const anchor of ed.anchors) {
+      const distance = Math.hypot(anchor.x - x, anchor.y - y);
+      if (distance > least) continue;
+      if (route && !anchor.layers.includes(ed.layer)) continue;
+      const foreign = route && net !== "" && this.netOf(anchor.id) !== net;
+      if (foreign && distance > this.px(mouseReach)) continue;
+      nearest = anchor;
+      least = distance;
+    }
+    return nearest ?? this.padUnder(x, y);
+  }
+
+  /** A large pad is also meant by a pointer far from its middle. */
+  private padUnder(x: number, y: number): Anchor | null {
+    const { ed } = this;
+    const under = ed.pads.find(pad => {
+      const [dx, dy] = [Math.abs(pad.x - x), Math.abs(pad.y - y)];
+      return pad.shape === "round"
+        ? Math.hypot(dx, dy) <= pad.w / 2
+        : dx <= pad.w / 2 && dy <= pad.h / 2;
+    });
+    if (!under || (ed.route && !under.layers.includes(ed.layer))) return null;
+    return ed.anchors.find(({ kind, id }) => kind === "pad" && id === under.ref) ?? null;
+  }
+
+  /** The last corner of the trace under way, when the pointer is at it. */
+  private lastCornerAt(event: BoardEvent): Point | null {
+    const { route } = this.ed;
+    const last = route?.points.at(-1);
+    if (!last || event.pointerId === keyboardPointer) return null;
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const reach = this.px(event.pointerType === "touch" ? fingerWidth : mouseReach / 2);
+    return Math.hypot(last[0] - x, last[1] - y) <= reach ? last : null;
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    if (this.ed.tool === "select") return super.pick(event);
+    const anchor = this.anchorNear(event);
+    if (anchor) {
+      const { kind, id, x, y } = anchor;
+      return { kind: "anchor", [kind]: id, x: String(x), y: String(y) };
+    }
+    const corner = this.lastCornerAt(event);
+    return corner
+      ? { kind: "corner", x: String(corner[0]), y: String(corner[1]) }
+      : super.pick(event);
+  }
+
+  /** A trace's middle need not lie on it. */
+  override extraStops(): KeyboardStop[] {
+    return this.ed.design.traces.map(({ id, points }) => {
+      const [x, y] = middleOf(points);
+      return { target: { kind: "trace", id }, x, y };
+    });
+  }
+
+  override ownsEnter(): boolean {
+    return this.ed.route !== null && !this.byKeyboard;
+  }
+
+  /** The component that a drag moves: a pad takes its component along. */
+  private held({ kind, id = "", ref = "" }: BoardTarget): string | undefined {
+    if (kind === "part") return id;
+    return kind === "pad" ? this.ed.pad(ref)?.component : undefined;
+  }
+
+  override dragKind(target: BoardTarget): DragKind | null {
+    const { ed } = this;
+    if (ed.tool === "route") {
+      const begins = target.kind === "anchor" && !ed.route;
+      return begins || target.kind === "corner" ? "custom" : "pan";
+    }
+    const component = this.held(target);
+    if (ed.tool !== "select" || component === undefined) return "pan";
+    if (ed.canMove(component)) return "drag";
+    if (ed.allowed("move")) this.words.say("pcb_locked");
+    return "pan";
+  }
+
+  protected override grab(target: BoardTarget): Point | undefined {
+    const component = this.ed.component(this.held(target) ?? "");
+    return component && this.ed.beginMove(component.id) ? [component.x, component.y] : undefined;
+  }
+
+  protected override carry(target: BoardTarget, x: number, y: number): void {
+    this.ed.dragMove(this.held(target) ?? "", x, y);
+  }
+
+  /**
+   * Pulled out of a pad, a trace begins there and gets its next point where it is let go; from its last
+   * corner it is pulled on.
+   */
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    if (this.ed.tool !== "route") super.dragStart(target, x, y);
+    else if (!this.ed.route) this.tapForRoute(x, y, this.anchorOf(target));
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    if (this.ed.tool === "route") this.lead(this.meant(event));
+    else super.dragMove(target, x, y, event);
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    if (this.ed.tool !== "route") {
+      super.dragEnd(target, event);
+      return;
+    }
+    this.lead(null);
+    if (event) this.tap(this.pick(event), event);
+    else this.ed.cancel();
+  }
+
+  /** With a mouse, the trace under way follows the pointer between its taps. */
+  private hover(event: PointerEvent): void {
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    this.lead(this.ed.route ? this.meant(event) : null);
+  }
+
+  /** Where a tap would put the next point. */
+  private meant(event: BoardEvent): Point {
+    const anchor = this.anchorNear(event);
+    if (anchor) return [anchor.x, anchor.y];
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    return this.lastCornerAt(event) ?? [this.ed.snap(x), this.ed.snap(y)];
+  }
+
+  private lead(to: Point | null): void {
+    const { ahead } = this;
+    if (to?.[0] === ahead?.[0] && to?.[1] === ahead?.[1]) return;
+    this.ahead = to;
+    this.drawRoute();
+  }
+
+  private anchorOf({ kind, x, y, ...of }: BoardTarget): Anchor | undefined {
+    if (kind !== "anchor") return undefined;
+    return this.ed.anchors.find(
+      anchor => of[anchor.kind] === anchor.id && String(anchor.x) === x && String(anchor.y) === y,
+    );
+  }
+
+  override tap(target: BoardTarget, event: BoardEvent): void {
+    const { ed, words } = this;
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    if (words.authorTap?.(x, y, target)) return;
+    this.byKeyboard = event.pointerId === keyboardPointer;
+    const { kind = "", id = "", ref = id } = target;
+    const anchor = this.anchorOf(target);
+    if (ed.tool === "route" && ed.route && !anchor && kind === "pad") {
+      words.say("pcb_otherSide");
+    } else if (ed.tool === "route") {
+      const atCorner = kind === "corner";
+      this.tapForRoute(atCorner ? Number(target.x) : x, atCorner ? Number(target.y) : y, anchor);
+    } else if (ed.tool === "via") {
+      if (words.attempt(() => ed.placeVia(x, y, anchor))) words.say("pcb_via_placed");
+    } else {
+      ed.select(["part", "pad", "trace", "via"].includes(kind) ? { kind, id: ref } : null);
+    }
+  }
+
+  private tapForRoute(x: number, y: number, anchor: Anchor | undefined): void {
+    const { ed, words } = this;
+    const result = words.attempt(() => ed.routeTap(x, y, anchor));
+    if (result !== "refused") words.say(`pcb_route_${result}`);
+    if (!ed.route) this.lead(null);
+  }
+
+  // Drawing
+
+  protected override draw(): void {
+    const { ed } = this;
+    const { design } = ed;
+    const { board, rules, traces, vias, components } = design;
+    const { width, height } = board;
+    const edge = rules.edgeClearance;
+    const net = this.highlighted;
+    const on = (layer: CopperLayer) => traces.filter(trace => trace.layer === layer);
+    const footprints = new Map(design.footprints.map(footprint => [footprint.id, footprint]));
+    const bodies = components.flatMap(component => {
+      const footprint = footprints.get(component.footprint);
+      return footprint ? [{ component, footprint }] : [];
+    });
+    this.root.classList.toggle("tracing", net !== "");
+    render(
+      svg`
+        <rect class="pcb-board" data-kind="board" width=${width} height=${height} rx="0.8" />
+        ${ed.model.frozen ? nothing : this.gridDots(ed.grid, 0.4, 0.4, width - 0.8, height - 0.8)}
+        <rect class="pcb-edge" x=${edge} y=${edge} width=${Math.max(0, width - 2 * edge)}
+          height=${Math.max(0, height - 2 * edge)} />
+        ${traces.map(trace => this.drawReach(trace))}
+        ${on("bottom").map(trace => this.drawTrace(trace, net))}
+        ${bodies.map(({ component, footprint }) => this.drawBody(component, footprint))}
+        ${on("top").map(trace => this.drawTrace(trace, net))}
+        ${ed.pads.map(pad => this.drawPad(pad, net))}
+        ${vias.map(via => this.drawVia(via, net))}
+        ${this.drawNames()}
+        ${(this.found?.airwires ?? []).map(wire => this.drawAirwire(wire, net))}
+        ${this.drawMarks()}`,
+      this.layers.get("pcb")!,
+    );
+    this.drawRoute();
+  }
+
+  /** The classes of copper: whether its net is shown, short-circuited or selected. */
+  private copperClass(cls: string, kind: string, ref: string, net: string): string {
+    const own = this.netOf(ref);
+    const states = [
+      net !== "" && own === net && "lit",
+      own === shorted && kind !== "via" && "shorted",
+      this.ed.isSelected(kind, ref) && "selected",
+    ];
+    return [cls, ...states.filter(Boolean)].join(" ");
+  }
+
+  private drawTrace({ id, layer, width, points }: PcbTrace, net: string) {
+    const { ed } = this;
+    const line = points.map(point => point.join()).join(" ");
+    const away = ed.layers.length > 1 && layer !== ed.layer ? " dim" : "";
+    return svg`${
+      ed.isSelected("trace", id)
+        ? svg`<polyline class="copper-halo" points=${line} stroke-width=${width + this.px(9)} />`
+        : nothing
+    }<polyline class=${this.copperClass(`copper ${layer}${away}`, "trace", id, net)}
+        data-kind="trace" data-id=${id} points=${line} stroke-width=${width} />`;
+  }
+
+  /** Room for a finger around thin copper; whatever else lies there comes first. */
+  private drawReach({ id, width, points }: PcbTrace) {
+    const reach = this.px(fingerWidth);
+    return width >= reach
+      ? nothing
+      : svg`<polyline class="hit" data-kind="trace" data-id=${id}
+          points=${points.map(point => point.join()).join(" ")} stroke-width=${reach} />`;
+  }
+
+  private drawPad({ ref, x, y, shape, w, h, drill, pad }: BoardPad, net: string) {
+    const cls = this.copperClass("pad", "pad", ref, net);
+    const around = this.ed.isSelected("pad", ref) ? this.px(5) : 0;
+    const form = (name: string, more: number, marked: boolean) =>
+      shape === "round"
+        ? svg`<circle class=${name} data-kind=${marked ? "pad" : nothing}
+            data-ref=${marked ? ref : nothing} cx=${x} cy=${y} r=${w / 2 + more} />`
+        : svg`<rect class=${name} data-kind=${marked ? "pad" : nothing}
+            data-ref=${marked ? ref : nothing} x=${x - w / 2 - more} y=${y - h / 2 - more}
+            width=${w + 2 * more} height=${h + 2 * more} rx=${0.1 * Math.min(w, h) + more} />`;
+    const size = this.px(11);
+    const sign = padSigns.get(pad) ?? pad;
+    const named = w >= 0.62 * size * sign.length + this.px(4) && h >= 1.2 * size;
+    return svg`${around > 0 ? form("pad-halo", around, false) : nothing}${form(cls, 0, true)}${
+      drill === null ? nothing : svg`<circle class="drill" cx=${x} cy=${y} r=${drill / 2} />`
+    }${
+      named
+        ? svg`<text class="pad-name" x=${x} y=${y + 0.35 * size} text-anchor="middle"
+            font-size=${size}>${sign}</text>`
+        : nothing
+    }`;
+  }
+
+  private drawVia({ id, x, y, drill, diameter }: PcbVia, net: string) {
+    return svg`${
+      this.ed.isSelected("via", id)
+        ? svg`<circle class="pad-halo" cx=${x} cy=${y} r=${diameter / 2 + this.px(5)} />`
+        : nothing
+    }<circle class="hit-area" data-kind="via" data-id=${id} cx=${x} cy=${y}
+        r=${Math.max(diameter / 2, this.px(11))} />
+      <circle class=${this.copperClass("via", "via", id, net)} cx=${x} cy=${y} r=${diameter / 2} />
+      <circle class="drill" cx=${x} cy=${y} r=${drill / 2} />`;
+  }
+
+  /** A component's outline, as it is printed on the board. */
+  private drawBody({ id, x, y, rotation }: PcbComponent, { body }: PcbFootprint) {
+    const { ed } = this;
+    const { w, h, look = "" } = body;
+    const small = Math.min(w, h) / 2;
+    const cls = [
+      "body",
+      (ed.selectedComponent === id && "selected") || "",
+      ed.tool === "select" && ed.canMove(id) ? "movable" : "",
+    ];
+    const [hitW, hitH] = [Math.max(w, this.px(28)), Math.max(h, this.px(28))];
+    return svg`<g class=${cls.filter(Boolean).join(" ")} data-part=${id}
+      transform="translate(${x} ${y}) rotate(${rotation})">
+      <rect class="hit-area" data-kind="part" data-id=${id} x=${-hitW / 2} y=${-hitH / 2}
+        width=${hitW} height=${hitH} />
+      ${
+        roundLooks.has(look)
+          ? svg`<circle class="print" r=${small} />`
+          : svg`<rect class="print" x=${-w / 2} y=${-h / 2} width=${w} height=${h} rx="0.3" />`
+      }
+      ${look === "button" ? svg`<circle class="print" r=${0.55 * small} />` : nothing}
+      ${
+        look === "chip"
+          ? svg`<path class="print" d="M${-0.3 * small} ${-h / 2}a${0.3 * small} ${0.3 * small} 0 0 0 ${0.6 * small} 0" />`
+          : nothing
+      }
+    </g>`;
+  }
+
+  /**
+   * The components' names, in them or beside them where they cover no other thing; a name without
+   * room gives way to what is printed on boards. Seen from afar they would only be in the way.
+   */
+  private drawNames() {
+    const { ed, words } = this;
+    const size = Math.min(this.px(12), 1.9);
+    if (size < this.px(8)) return nothing;
+    const [x0, y0, x1, y1] = this.bounds;
+    const frame = { x0, y0, x1, y1 };
+    const pads = ed.pads.map(({ x, y, w, h }) => boxAround(x, y, w / 2, h / 2));
+    const bodies = ed.design.components.flatMap(component => {
+      const bounds = componentBounds(ed.design, component);
+      if (!bounds) return [];
+      const { cx, cy, hw, hh } = bounds;
+      return [{ component, bounds, box: boxAround(cx, cy, hw, hh) }];
+    });
+    const taken = [...pads, ...bodies.map(({ box }) => box)];
+    return bodies.map(({ component: { id, label }, bounds, box }) => {
+      const { cx, cy, hw, hh } = bounds;
+      const others = taken.filter(other => other !== box);
+      const placed = (name: string) => {
+        const [w, h] = [0.32 * size * name.length, 0.55 * size];
+        const [aside, over] = [hw + w + 0.4 * size, hh + h + 0.1 * size];
+        const places: Point[] = [
+          [cx, cy - over],
+          [cx, cy + over],
+          [cx - aside, cy],
+          [cx + aside, cy],
+        ];
+        // a small body would hardly be seen behind its name
+        if (w < 0.95 * hw && h < 0.6 * hh) places.unshift([cx, cy]);
+        const boxes = places.map(([x, y]) => boxAround(x, y, w, h));
+        const best = chooseLabelBox(boxes, others, frame);
+        const [place = places[0]!, room = box] = [places[best], boxes[best]];
+        const covered = others.reduce((sum, other) => sum + overlap(room, other), 0);
+        return { name, place, room, fits: covered < 0.04 * w * h };
+      };
+      const full = placed(words.componentName(id));
+      const { name, place, room } = full.fits || label === undefined ? full : placed(label);
+      taken.push(room);
+      return svg`<text class="part-name" x=${place[0]} y=${place[1] + 0.36 * size}
+        text-anchor="middle" font-size=${size}>${name}</text>`;
+    });
+  }
+
+  /** A connection that is missing, between the places where its pads are now. */
+  private drawAirwire({ net, from, to }: Airwire, shown: string) {
+    const [a, b] = [this.ed.pad(from), this.ed.pad(to)];
+    if (!a || !b) return nothing;
+    return svg`<line class=${net === shown ? "air lit" : "air"} data-air=${net}
+      x1=${a.x} y1=${a.y} x2=${b.x} y2=${b.y} />`;
+  }
+
+  /** A ring around each fault that leaves it to be seen, with a sign beside it. */
+  private drawMarks() {
+    const { state, checked } = this.report;
+    if (!checked || !state) return nothing;
+    const r = Math.max(0.6, this.px(11));
+    const sign = this.px(8);
+    const aside = Math.SQRT1_2 * r;
+    return state.issues.map(({ code, severity, x, y }: DrcIssue, i) =>
+      unmarked.has(code)
+        ? nothing
+        : svg`<g class="drc-mark ${severity}" data-issue=${i} transform="translate(${x} ${y})">
+            <circle class="ring" r=${r} />
+            <circle class="sign" cx=${aside} cy=${-aside} r=${sign} />
+            <text x=${aside} y=${-aside + 0.55 * sign} text-anchor="middle"
+              font-size=${1.6 * sign}>!</text>
+          </g>`,
+    );
+  }
+
+  private drawRoute(): void {
+    const { ed, ahead } = this;
+    const { route } = ed;
+    const last = route?.points.at(-1);
+    const drawn = () => {
+      if (!route || !last) return nothing;
+      const cls = `copper ${ed.layer}`;
+      const line = route.points.map(point => point.join()).join(" ");
+      const end = ahead ?? last;
+      return svg`
+        ${this.drawGoals(route.net, route.from)}
+        ${
+          ahead
+            ? svg`<line class="${cls} ahead" x1=${last[0]} y1=${last[1]} x2=${ahead[0]}
+                y2=${ahead[1]} stroke-width=${ed.width} />`
+            : nothing
+        }
+        <polyline class="${cls} under-way" points=${line} stroke-width=${ed.width} />
+        <circle class="route-end" cx=${end[0]} cy=${end[1]} r=${Math.max(0.35, this.px(6))} />`;
+    };
+    render(drawn(), this.layers.get("route")!);
+  }
+
+  /** Rings around the pads that the trace under way is to reach. */
+  private drawGoals(net: string | undefined, from: Anchor | undefined) {
+    const goals = this.ed.design.nets.find(({ id }) => id === net)?.pads ?? [];
+    return this.ed.pads
+      .filter(({ ref }) => ref !== from?.id && goals.includes(ref))
+      .map(
+        ({ x, y, w, h }) =>
+          svg`<circle class="goal" cx=${x} cy=${y} r=${Math.max(w, h) / 2 + this.px(6)} />`,
+      );
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const all = (selector: string) => [...this.root.querySelectorAll<SVGElement>(selector)];
+    const refs = (selector: string) =>
+      all(selector).flatMap(({ dataset }) => dataset.id ?? dataset.ref ?? []);
+    return {
+      markers: all(".drc-mark").length,
+      airwires: all(".air").length,
+      lit: refs(".lit"),
+      shorted: refs(".shorted"),
+    };
+  }
+}
+
+const boxAround = (x: number, y: number, w: number, h: number): Box => ({
+  x0: x - w,
+  y0: y - h,
+  x1: x + w,
+  y1: y + h,
+});
+
+/** The middle of a trace's longest stretch, where nothing else is likely to be. */
+function middleOf(points: readonly Point[]): Point {
+  let middle = points[0] ?? [0, 0];
+  let longest = -1;
+  points.slice(1).forEach(([bx, by], i) => {
+    const [ax, ay] = points[i] ?? [bx, by];
+    const length = Math.hypot(bx - ax, by - ay);
+    if (length <= longest) return;
+    longest = length;
+    middle = [(ax + bx) / 2, (ay + by) / 2];
+  });
+  return middle;
+}

@@ -1,0 +1,330 @@
+import {
+  type CopperLayer,
+  type PcbComponent,
+  type PcbDesign,
+  type PcbTrace,
+  type PcbVia,
+  pcbLimits,
+} from "../../../../core/src/engines/pcb-design/document.ts";
+import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
+import { type BoardPad, boardPads } from "../../../../core/src/engines/pcb-design/placement.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import type { DesignModel } from "../designModel.ts";
+import { KindEditModel, type Selection } from "../kindEditModel.ts";
+import { sameNumber } from "../words.ts";
+
+export type PcbTool = "route" | "via";
+
+/** A point of the copper that traces and vias lock on to. */
+export interface Anchor {
+  kind: "pad" | "trace" | "via";
+  /** A pad's is "component.pad". */
+  id: string;
+  x: number;
+  y: number;
+  layers: readonly CopperLayer[];
+}
+
+/** A trace that is being drawn. */
+export interface Route {
+  readonly points: readonly (readonly [x: number, y: number])[];
+  /** The net that it is drawn for. */
+  readonly net?: string;
+  /** The copper that it starts from. */
+  readonly from?: Anchor;
+}
+
+const bothLayers = ["top", "bottom"] as const;
+
+/** What a learner does to a circuit board. Places are in millimetres with y down. */
+export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, PcbTool> {
+  /** The layer and the width of new traces. */
+  private drawnLayer: CopperLayer;
+  private drawnWidth: number;
+  private drawn: Route | null = null;
+  private readonly padsOf = new WeakMap<object, readonly BoardPad[]>();
+  private readonly anchorsOf = new WeakMap<object, readonly Anchor[]>();
+
+  constructor(model: DesignModel<PcbDesign, PcbEditorOptions>) {
+    super(model);
+    this.drawnLayer = this.layers[0] ?? "top";
+    this.drawnWidth = this.options.traceWidths?.[0] ?? model.start.rules.minTraceWidth;
+  }
+
+  protected override has({ kind, id }: Selection): boolean {
+    switch (kind) {
+      case "pad":
+        return this.pad(id) !== undefined;
+      case "trace":
+        return this.trace(id) !== undefined;
+      case "via":
+        return this.via(id) !== undefined;
+      default:
+        return this.component(id) !== undefined;
+    }
+  }
+
+  component(id: string): PcbComponent | undefined {
+    return this.design.components.find(component => component.id === id);
+  }
+
+  trace(id: string): PcbTrace | undefined {
+    return this.design.traces.find(trace => trace.id === id);
+  }
+
+  via(id: string): PcbVia | undefined {
+    return this.design.vias.find(via => via.id === id);
+  }
+
+  pad(ref: string): BoardPad | undefined {
+    return this.pads.find(pad => pad.ref === ref);
+  }
+
+  /** The pads where their components put them. */
+  get pads(): readonly BoardPad[] {
+    return kept(this.padsOf, this.design, boardPads);
+  }
+
+  netOfPad(ref: string): string | undefined {
+    return this.design.nets.find(({ pads }) => pads.includes(ref))?.id;
+  }
+
+  // What the lesson offers
+
+  get grid(): number {
+    return this.options.grid ?? 0.5;
+  }
+
+  get layers(): readonly CopperLayer[] {
+    return this.options.layers ?? this.model.start.rules.layers;
+  }
+
+  get widths(): readonly number[] {
+    return this.options.traceWidths ?? [this.drawnWidth];
+  }
+
+  offers(tool: PcbTool): boolean {
+    return this.allowed(tool) && (tool !== "via" || this.options.via !== undefined);
+  }
+
+  canMove(id: string): boolean {
+    return this.allowed("move") && !this.isLocked(id);
+  }
+
+  canRotate(id: string): boolean {
+    return this.allowed("rotate") && !this.isLocked(id);
+  }
+
+  private isLocked(id: string): boolean {
+    return this.options.locked?.includes(id) ?? false;
+  }
+
+  // Tools
+
+  override setTool(tool: PcbTool | "select"): void {
+    if (tool === "select" || this.offers(tool)) super.setTool(tool);
+  }
+
+  get layer(): CopperLayer {
+    return this.drawnLayer;
+  }
+
+  setLayer(layer: CopperLayer): void {
+    if (!this.layers.includes(layer)) return;
+    this.drawnLayer = layer;
+    this.model.emit();
+  }
+
+  get width(): number {
+    return this.drawnWidth;
+  }
+
+  setWidth(width: number): void {
+    if (!this.widths.some(offered => sameNumber(offered, width))) return;
+    this.drawnWidth = width;
+    this.model.emit();
+  }
+
+  snap(value: number): number {
+    return roundTo(Math.round(value / this.grid) * this.grid, 6);
+  }
+
+  /** All points to lock on to; where two share a place, a trace's comes after the pad's. */
+  get anchors(): readonly Anchor[] {
+    return kept(this.anchorsOf, this.design, ({ traces, vias }) => [
+      ...this.pads.map(({ ref, x, y, layers }): Anchor => ({ kind: "pad", id: ref, x, y, layers })),
+      ...traces.flatMap(({ id, layer, points }) =>
+        points.map(([x, y]): Anchor => ({ kind: "trace", id, x, y, layers: [layer] })),
+      ),
+      ...vias.map(({ id, x, y }): Anchor => ({ kind: "via", id, x, y, layers: bothLayers })),
+    ]);
+  }
+
+  // Traces
+
+  get route(): Route | null {
+    return this.drawn;
+  }
+
+  protected override dropPending(): boolean {
+    const pending = this.drawn !== null;
+    this.drawn = null;
+    return pending;
+  }
+
+  /** Begins a trace at a point, bends it there or ends it: on copper, or where it was bent last. */
+  routeTap(x: number, y: number, anchor?: Anchor): "refused" | "started" | "corner" | "finished" {
+    if (!this.allowed("route")) {
+      this.refuse("drawing traces is not part of this task");
+      return "refused";
+    }
+    const point = anchor
+      ? ([anchor.x, anchor.y] as const)
+      : ([this.snap(x), this.snap(y)] as const);
+    const { drawn } = this;
+    if (!drawn) {
+      this.startRoute(point, anchor);
+      return "started";
+    }
+    const last = drawn.points.at(-1);
+    const again = last && sameNumber(last[0], point[0]) && sameNumber(last[1], point[1]);
+    if (again && drawn.points.length === 1) return "started";
+    if (!again) {
+      if (drawn.points.length >= pcbLimits.pointsPerTrace) {
+        this.refuse(`more than ${pcbLimits.pointsPerTrace} points in a trace`);
+        return "refused";
+      }
+      this.drawn = { ...drawn, points: [...drawn.points, point] };
+      if (!anchor) {
+        this.model.emit();
+        return "corner";
+      }
+    }
+    return this.finishRoute() ? "finished" : "refused";
+  }
+
+  private startRoute(point: readonly [number, number], anchor: Anchor | undefined): void {
+    const net =
+      anchor?.kind === "pad"
+        ? this.netOfPad(anchor.id)
+        : anchor?.kind === "trace"
+          ? this.trace(anchor.id)?.net
+          : undefined;
+    this.drawn = {
+      points: [point],
+      ...(net === undefined ? {} : { net }),
+      ...(anchor ? { from: anchor } : {}),
+    };
+    // copper that is on the other side only is meant to be gone on with there
+    const reachable = this.layers.filter(layer => anchor?.layers.includes(layer));
+    if (reachable[0] && !reachable.includes(this.drawnLayer)) this.drawnLayer = reachable[0];
+    this.hold(null);
+  }
+
+  /** Makes a trace of what was drawn. A refused one stays, so that its corners can be taken back. */
+  finishRoute(): boolean {
+    const { drawn } = this;
+    if (!drawn || drawn.points.length < 2) {
+      if (this.dropPending()) this.model.emit();
+      return false;
+    }
+    const { design, model } = this;
+    const trace: PcbTrace = {
+      id: this.nextId("t", ...[design, model.start].flatMap(copperAndParts)),
+      layer: this.drawnLayer,
+      width: this.drawnWidth,
+      points: drawn.points.map(([x, y]) => [x, y]),
+      ...(drawn.net === undefined ? {} : { net: drawn.net }),
+    };
+    const added = model.commit(copy => {
+      copy.traces.push(trace);
+    });
+    if (!added) return false;
+    this.drawn = null;
+    this.hold({ kind: "trace", id: trace.id });
+    return true;
+  }
+
+  /** Takes the last corner back, and with the only point the whole trace. */
+  backRoute(): void {
+    if (!this.drawn) return;
+    const points = this.drawn.points.slice(0, -1);
+    this.drawn = points.length > 0 ? { ...this.drawn, points } : null;
+    this.model.emit();
+  }
+
+  // Vias, components and what is removed
+
+  placeVia(x: number, y: number, anchor?: Anchor): boolean {
+    const { via: size } = this.options;
+    if (!this.allowed("via") || !size) return this.refuse("placing vias is not part of this task");
+    const { design, model } = this;
+    const id = this.nextId("v", ...[design, model.start].flatMap(copperAndParts));
+    const place = anchor ? { x: anchor.x, y: anchor.y } : { x: this.snap(x), y: this.snap(y) };
+    const { drill, diameter } = size;
+    const added = model.commit(copy => {
+      copy.vias.push({ id, ...place, drill, diameter });
+    });
+    if (added) this.hold({ kind: "via", id });
+    return added;
+  }
+
+  beginMove(id: string): boolean {
+    if (!this.canMove(id) || !this.model.beginDrag()) return false;
+    this.hold({ kind: "part", id });
+    return true;
+  }
+
+  dragMove(id: string, x: number, y: number): void {
+    const place = { x: this.snap(x), y: this.snap(y) };
+    const present = this.component(id);
+    if (!present || (present.x === place.x && present.y === place.y)) return;
+    this.model.dragTo(copy => {
+      const component = copy.components.find(one => one.id === id);
+      if (component) Object.assign(component, place);
+    });
+  }
+
+  /** The component that is selected, itself or by one of its pads. */
+  get selectedComponent(): string | null {
+    const { selected } = this;
+    if (selected?.kind === "part") return selected.id;
+    return selected?.kind === "pad" ? (this.pad(selected.id)?.component ?? null) : null;
+  }
+
+  /** Turns a component by a quarter, clockwise. */
+  rotate(id: string): boolean {
+    if (!this.canRotate(id)) return false;
+    return this.model.commit(copy => {
+      const component = copy.components.find(one => one.id === id);
+      if (component) component.rotation = ((component.rotation + 90) % 360) as 0 | 90 | 180 | 270;
+    });
+  }
+
+  override get canRemove(): boolean {
+    const kind = this.selected?.kind;
+    return super.canRemove && (kind === "trace" || kind === "via");
+  }
+
+  protected override remove(copy: PcbDesign, { id }: Selection): void {
+    copy.traces = copy.traces.filter(trace => trace.id !== id);
+    copy.vias = copy.vias.filter(via => via.id !== id);
+  }
+}
+
+/** Everything whose ids share one namespace. */
+const copperAndParts = ({ components, traces, vias }: PcbDesign) => [components, traces, vias];
+
+/** What is computed from a design once, as a design never changes. */
+function kept<Key extends object, Value>(
+  known: WeakMap<object, Value>,
+  key: Key,
+  compute: (key: Key) => Value,
+): Value {
+  let value = known.get(key);
+  if (value === undefined) {
+    value = compute(key);
+    known.set(key, value);
+  }
+  return value;
+}
