@@ -164,7 +164,10 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
   app.sheet = new LessonSheet({
     lang,
     partSelected: () => {
-      if (app.building || app.refView) app.sheet.show("controls");
+      if (!app.building && !app.refView) return;
+      app.sheet.show("controls");
+      // the card of the part before it may have been read to its end
+      byId("sheetBody").scrollTop = 0;
     },
   });
   app.classroom = new ClassroomBar({

@@ -154,7 +154,7 @@ test("new parts get names that nothing has or had, and places of their own", () 
   expect(ed.addState(0.3, 0.2)).toBe("s4");
   const { x = 0, y = 0, ...state } = ed.state("s4") ?? {};
   expect(state).toEqual({ id: "s4", label: "S4", entry: [] });
-  expect(Math.abs(x) >= 5 || Math.abs(y) >= 2.5).toBe(true);
+  expect(Math.abs(x) >= 6 || Math.abs(y) >= 2.5).toBe(true);
   model.undo();
   expect(ed.selected).toBeNull();
 
@@ -185,9 +185,9 @@ test("a transition is begun at one state and led to another, however often it is
 test("a dragged state lies on the grid and never on another", () => {
   const { ed, model } = edit();
   ed.beginMove("s1");
-  for (const x of [1.3, 3.6, 8]) ed.dragMove("s1", x, 0.1);
+  for (const x of [1.3, 3.1, 8]) ed.dragMove("s1", x, 0.1);
   expect(model.endDrag()).toBe(true);
-  expect(ed.state("s1")).toMatchObject({ x: 3.5, y: 0 });
+  expect(ed.state("s1")).toMatchObject({ x: 3, y: 0 });
 });
 
 test("transitions between the same states keep apart, and go around a third one", () => {

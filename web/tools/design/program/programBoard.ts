@@ -26,11 +26,11 @@ interface DrawnState extends StateBox {
   lines: EntryItem[][];
 }
 
-const width = { least: 4.4, most: 5.6 };
+const width = { least: 4.4, most: 5.8 };
 const height = 1.6;
 /** The mean width of a letter, as a share of its height; texts are never measured. */
 const letter = 0.56;
-const boldLetter = 0.63;
+const boldLetter = 0.66;
 const largestScale = 42; // px per unit
 const goodScale = 24;
 const roomToBuild = 8; // units from top to bottom
@@ -427,6 +427,13 @@ function boundsOf({ design }: ProgramEditModel): [number, number, number, number
 const cut = (text: string, letters: number) =>
   text.length > letters ? `${text.slice(0, Math.max(1, letters - 1))}…` : text;
 
+/** Shortens an action's name, never its value. */
+function cutName(text: string, letters: number): string {
+  const value = text.slice(text.lastIndexOf(" "));
+  if (text.length <= letters || value.length > letters / 2) return cut(text, letters);
+  return cut(text.slice(0, -value.length), letters - value.length) + value;
+}
+
 const lettersOf = ({ text, lamp }: EntryItem) => text.length + (lamp ? 2 : 0);
 
 /** Fills lines with whole items; what has no room is left out behind an ellipsis. */
@@ -441,7 +448,7 @@ function wrapItems(items: readonly EntryItem[], letters: number): EntryItem[][] 
     }
     used += needed;
     const room = letters - (item.lamp ? 2 : 0);
-    lines.at(-1)?.push({ ...item, text: cut(item.text, room) });
+    lines.at(-1)?.push({ ...item, text: cutName(item.text, room) });
   }
   if (lines.length > entryLines) {
     lines.length = entryLines;

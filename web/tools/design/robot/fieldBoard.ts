@@ -143,7 +143,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
         )}
         ${
           goal
-            ? svg`<circle class="goal" data-kind="goal" data-id="goal" cx=${goal.x} cy=${-goal.y}
+            ? svg`<circle class="goal" data-kind="goal" cx=${goal.x} cy=${-goal.y}
                 r=${goal.r} />`
             : nothing
         }
