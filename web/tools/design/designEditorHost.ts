@@ -320,7 +320,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private results() {
     const error = this.analysisNow?.result?.error;
     if (error) return engineErrorBox(this.engineText(error.code, error.message));
-    if (!this.shownReport().state) return nothing;
+    if (!this.panel.resultsAtOnce && !this.shownReport().state) return nothing;
     const stale = this.checkedText === null && this.outcomes > 0;
     const head = this.hasResults ? "checked" : stale ? "stale" : "preview";
     return resultCards(this.words(head), this.panel.results());

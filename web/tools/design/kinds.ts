@@ -104,7 +104,7 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
       editorCharts: true,
     },
   ],
-  ["optics", { scene: opticsScene, shows: "state" }],
+  ["optics", { scene: opticsScene, shows: "state", panel: () => import("./optics/panel.ts") }],
   ["fluid", { scene: fluidScene, shows: "state", scale: pressureScaleFormat }],
   ["control", { scene: controlScene, shows: "state", colours: controlColours, editorCharts: true }],
 ]);

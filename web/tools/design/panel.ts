@@ -87,6 +87,8 @@ export interface DesignKindPanel {
   readonly textPrefix?: string;
   /** The 3D scene shows the checked report too. */
   readonly sceneUsesReport?: boolean;
+  /** `results` tells of the present design before its run has ended, even in the middle of a drag. */
+  readonly resultsAtOnce?: boolean;
   /** `idPrefix` keeps the ids of several editors on one page apart. */
   mount(element: HTMLElement, idPrefix?: string): void;
   unmount(): void;

@@ -104,11 +104,16 @@ class Tracer implements BenchTrace {
   readonly hits = new Map<string, ScreenHit[]>();
 
   private readonly surfaces: readonly Surface[];
+  /** For each surface the place of its first end and the way from there to the second. */
+  private readonly pieces: Float64Array;
   private readonly media: readonly Medium[];
   private readonly benchIndex: number;
 
   constructor(surfaces: readonly Surface[], media: readonly Medium[], benchIndex: number) {
     this.surfaces = surfaces;
+    this.pieces = Float64Array.from(
+      surfaces.flatMap(({ ends: [[ax, ay], [bx, by]] }) => [ax, ay, bx - ax, by - ay]),
+    );
     this.media = media;
     this.benchIndex = benchIndex;
   }
@@ -189,22 +194,24 @@ class Tracer implements BenchTrace {
   }
 
   private nextSurface([px, py]: Point, [dx, dy]: Point, last: Surface | undefined) {
+    const { surfaces, pieces } = this;
     let distance = Number.POSITIVE_INFINITY;
     let met: Surface | undefined;
-    for (const surface of this.surfaces) {
-      const [[ax, ay], [bx, by]] = surface.ends;
-      const [ex, ey] = [bx - ax, by - ay];
+    for (let i = 0, at = 0; i < surfaces.length; i++, at += 4) {
+      const ex = pieces[at + 2]!;
+      const ey = pieces[at + 3]!;
       const determinant = dx * ey - dy * ex;
       if (Math.abs(determinant) < parallel) continue;
-      const [wx, wy] = [ax - px, ay - py];
+      const wx = pieces[at]! - px;
+      const wy = pieces[at + 1]! - py;
       const reach = (wx * ey - wy * ex) / determinant;
       if (reach <= nearest || reach >= distance - tie) continue;
-      if (surface === last && reach < nearestAgain) continue;
+      if (reach < nearestAgain && surfaces[i] === last) continue;
       // the share of the way from one end to the other; rays don't slip through between two pieces
       const share = (wx * dy - wy * dx) / determinant;
       if (share < -1e-12 || share > 1 + 1e-12) continue;
       distance = reach;
-      met = surface;
+      met = surfaces[i];
     }
     return met && { surface: met, distance };
   }

@@ -1,0 +1,657 @@
+import { nothing, render, svg } from "lit-html";
+import type {
+  OpticsBlock,
+  OpticsLens,
+  OpticsMedium,
+  OpticsSegment,
+  OpticsSource,
+} from "../../../../core/src/engines/optics/document.ts";
+import {
+  along,
+  degreesPerRadian,
+  directionOf,
+  dot,
+  mediumCorners,
+  type Point,
+  pointInPolygon,
+  segmentEnds,
+} from "../../../../core/src/engines/optics/geometry.ts";
+import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
+import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/tracer.ts";
+import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import type { Box } from "../../texts/svg.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { sourceColours } from "./colours.ts";
+import { LabelRoom } from "./labelRoom.ts";
+import { lightOn } from "./light.ts";
+import {
+  anchorOf,
+  type OpticsEditModel,
+  type OpticsElement,
+  type OpticsKind,
+  opticsLists,
+} from "./opticsEditModel.ts";
+import { degrees, hintKey } from "./texts.ts";
+
+export interface BenchWords extends BoardVoice {
+  /** What is written beside a thing. */
+  label(kind: OpticsKind, id: string): string;
+  length(centimetres: number): string;
+}
+
+const unit = 10; // cm of the bench in a board unit
+const reach = { touch: 24, other: 12 }; // px around a thing
+const textSize = 12; // px
+const arc = 26; // px, the radius of an angle's arc
+
+/** Everything that stands on a bench as a line or a point, the topmost last. */
+const standing = ["mirror", "block", "screen", "lens", "source"] as const;
+
+/** The optical bench seen from above, with its light. The design's y axis points up, the board's down. */
+export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
+  private readonly words: BenchWords;
+  /** Where a turning drag holds its thing: degrees from the thing's own direction to the pointer. */
+  private hold = 0;
+  /** The end at which the knob was taken, at which it stays. */
+  private heldEnd: 1 | -1 | undefined;
+
+  constructor(container: HTMLElement, ed: OpticsEditModel, words: BenchWords, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}opticsSvg`,
+      label: "optical bench editor",
+      layers: ["bench"],
+      board: () => [ed.design.bench.width / unit, ed.design.bench.height / unit] as const,
+      closest: 1,
+    };
+    super(container, options, ed, words);
+    this.words = words;
+    this.fit();
+  }
+
+  override fit(): void {
+    const [width, height] = this.boardSize;
+    this.frame([0, 0, width, height], { top: 12, side: 22, bottom: 22 });
+  }
+
+  /** Steps of the grid, so many that the cursor can be seen; a quarter of them is one again. */
+  override cursorStep(): number {
+    let step = this.ed.grid / unit;
+    while (step * this.scale < 14) step *= 4;
+    return step;
+  }
+
+  private at([x, y]: Point): Point {
+    return [x / unit, (this.ed.design.bench.height - y) / unit];
+  }
+
+  /** The bench is drawn so small that only the most important of its details can be read. */
+  private get small(): boolean {
+    return this.scale < 60;
+  }
+
+  private toBench(x: number, y: number): Point {
+    return [x * unit, this.ed.design.bench.height - y * unit];
+  }
+
+  /** So many pixels of the screen in centimetres. */
+  private cm(pixels: number): number {
+    return this.px(pixels) * unit;
+  }
+
+  // Pointing
+
+  /** What stands on the bench within reach of a point, the nearest first. */
+  private elementNear(point: Point, within: number): BoardTarget | undefined {
+    let nearest: BoardTarget | undefined;
+    let least = within;
+    for (const kind of standing) {
+      for (const element of this.ed.design[opticsLists[kind]] ?? []) {
+        const distance = distanceTo(element, point);
+        if (distance > least) continue;
+        nearest = { kind, id: element.id };
+        least = distance;
+      }
+    }
+    return nearest;
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    const point = this.toBench(...this.toBoard(event.clientX, event.clientY));
+    const within = this.cm(event.pointerType === "touch" ? reach.touch : reach.other);
+    const knob = this.knob();
+    // the keyboard turns things by a key of its own
+    const byHand = event.pointerId >= 0;
+    if (knob && byHand && Math.hypot(knob.x - point[0], knob.y - point[1]) <= within) {
+      return { kind: "turn" };
+    }
+    return this.elementNear(point, within) ?? super.pick(event);
+  }
+
+  override extraStops(): KeyboardStop[] {
+    return standing.flatMap(kind =>
+      (this.ed.design[opticsLists[kind]] ?? []).map(({ id, x, y }) => {
+        const [boardX, boardY] = this.at([x, y]);
+        return { target: { kind, id }, x: boardX, y: boardY };
+      }),
+    );
+  }
+
+  override dragKind({ kind, id = "" }: BoardTarget): DragKind | null {
+    if (kind === "turn") return "custom";
+    const held = kind !== undefined && kind !== "board" && this.ed.tool === "select";
+    return held && this.ed.canMove(id) ? "drag" : "pan";
+  }
+
+  protected override grab({ kind = "", id = "" }: BoardTarget): Point | undefined {
+    const element = this.ed.element(kind, id);
+    return element && this.ed.beginMove(kind, id) ? this.at(anchorOf(element)) : undefined;
+  }
+
+  protected override carry({ kind = "", id = "" }: BoardTarget, x: number, y: number): void {
+    this.ed.dragMove(kind, id, ...this.toBench(x, y));
+  }
+
+  /** The direction from the selected thing's middle to a point of the board. */
+  private bearing(x: number, y: number): number {
+    const [px, py] = this.toBench(x, y);
+    const [cx, cy] = this.selectedElement ? anchorOf(this.selectedElement) : [0, 0];
+    return Math.atan2(py - cy, px - cx) * degreesPerRadian;
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    const { selected } = this.ed;
+    if (target.kind !== "turn") {
+      super.dragStart(target, x, y);
+      return;
+    }
+    const knob = this.knob();
+    if (!selected || !knob || !this.ed.beginTurn(selected.kind, selected.id)) return;
+    this.heldEnd = knob.end;
+    this.hold = this.bearing(x, y) - knob.angle;
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    const { selected } = this.ed;
+    if (target.kind !== "turn") super.dragMove(target, x, y, event);
+    else if (selected) {
+      this.ed.dragTurn(selected.kind, selected.id, this.bearing(x, y) - this.hold);
+    }
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    this.heldEnd = undefined;
+    super.dragEnd(target, event);
+  }
+
+  override tap({ kind = "", id = "" }: BoardTarget, event: BoardEvent): void {
+    const { ed, words } = this;
+    const { selected } = ed;
+    if (ed.tool !== "select") {
+      const point = this.toBench(...this.toBoard(event.clientX, event.clientY));
+      const id = words.attempt(() => ed.placeAt(...point));
+      if (id !== null && ed.selected) words.say(hintKey(ed, ed.selected));
+    } else if (kind === "turn") {
+      if (selected) words.attempt(() => ed.turn(selected.kind, selected.id, 1));
+    } else {
+      ed.select(ed.element(kind, id) ? { kind, id } : null);
+    }
+  }
+
+  private get selectedElement(): OpticsElement | undefined {
+    const { selected } = this.ed;
+    return selected ? this.ed.element(selected.kind, selected.id) : undefined;
+  }
+
+  /** Where the selected thing is taken to be turned: beyond the end that has room for it. */
+  private knob(): { x: number; y: number; end: 1 | -1; angle: number } | undefined {
+    const { selected, design } = this.ed;
+    const element = this.selectedElement;
+    if (!selected || !element || "shape" in element) return undefined;
+    if (!this.ed.canTurn(selected.kind, selected.id)) return undefined;
+    const { width, height } = design.bench;
+    const { x, y, angle } = element;
+    const half = "length" in element ? element.length / 2 : this.cm(30);
+    const away = (end: 1 | -1, beyond: number) =>
+      along([x, y], directionOf(angle), end * (half + this.cm(beyond)));
+    const onBench = ([px, py]: Point) => px >= 0 && py >= 0 && px <= width && py <= height;
+    const ends = "length" in element ? ([1, -1] as const) : ([1] as const);
+    const free = this.heldEnd ?? ends.find(one => onBench(away(one, 26)));
+    const end = free ?? 1;
+    const [knobX, knobY] = away(end, free === undefined ? 0 : 26);
+    return { x: knobX, y: knobY, end, angle };
+  }
+
+  // Drawing
+
+  protected override draw(): void {
+    const { vb, ed } = this;
+    const { design } = ed;
+    const [width, height] = this.boardSize;
+    const { report } = lightOn(design);
+    const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
+    const edge = this.px(6);
+    const frame = { x0: -edge, y0: -edge, x1: width + edge, y1: height };
+    const labels = new LabelRoom(frame, [
+      ...standing.flatMap(kind =>
+        (design[opticsLists[kind]] ?? []).flatMap(one => this.solid(one)),
+      ),
+      ...this.lit(report.rays),
+    ]);
+    const angles = this.drawAngles(report, labels);
+    render(
+      svg`
+        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
+          width=${3 * vb.w} height=${3 * vb.h} />
+        <rect class="bench" width=${width} height=${height} />
+        ${this.drawArea()}
+        ${this.drawGrid(width, height)}
+        ${media.map(medium => this.drawMedium(medium))}
+        ${lenses.map(lens => this.drawAxis(lens))}
+        ${this.drawHalo()}
+        ${mirrors.map(mirror => this.drawLine("mirror", mirror))}
+        ${blocks.map(block => this.drawBlock(block))}
+        ${screens.map(screen => this.drawLine("screen", screen))}
+        ${lenses.map(lens => this.drawLens(lens))}
+        ${design.sources.map(({ id }, i) => this.drawRays(id, i, report.rays))}
+        ${design.sources.map((source, i) => this.drawSource(source, i))}
+        ${angles}
+        ${this.drawNames(labels)}
+        ${this.drawKnob()}`,
+      this.layers.get("bench")!,
+    );
+  }
+
+  /** A text around a point. It is set in pixels: letters of a fraction of a unit stand unevenly. */
+  private write(cls: string, [x, y]: Point, size: number, text: string | number) {
+    return svg`<text class=${cls} transform="translate(${x} ${y}) scale(${this.px(1)})"
+      y=${0.35 * size} text-anchor="middle" font-size=${size}>${text}</text>`;
+  }
+
+  /** Lines every 10 cm, and along two edges as many of their distances as can be read. */
+  private drawGrid(width: number, height: number) {
+    const every = [1, 2, 5, 10, 20].find(step => step * this.scale >= 36) ?? 50;
+    const steps = (size: number, step: number) =>
+      Array.from({ length: Math.floor(size / step + 1e-6) + 1 }, (_, i) => i * step);
+    const lines = [
+      ...steps(width, 1).map(x => `M${x} 0V${height}`),
+      ...steps(height, 1).map(y => `M0 ${height - y}H${width}`),
+    ];
+    return svg`<path class="bench-grid" d=${lines.join("")} />
+      ${steps(width, every).map(x =>
+        this.write(
+          "ruler",
+          [x, height + this.px(9)],
+          10,
+          x === 0 ? this.words.length(0) : x * unit,
+        ),
+      )}
+      ${steps(height, every)
+        .slice(1)
+        .map(y => this.write("ruler", [-this.px(11), height - y], 10, y * unit))}`;
+  }
+
+  /** Where mirrors and lenses may stand, if that isn't everywhere. */
+  private drawArea() {
+    const { area } = this.ed.options;
+    if (!area || this.ed.model.frozen) return nothing;
+    const [x0, y0, x1, y1] = area;
+    const [x, y] = this.at([x0, y1]);
+    return svg`<rect class="build-area" x=${x} y=${y} width=${(x1 - x0) / unit}
+      height=${(y1 - y0) / unit} />`;
+  }
+
+  private drawMedium(medium: OpticsMedium) {
+    const { id, material } = medium;
+    const { color = [0.55, 0.75, 0.95] } =
+      this.ed.design.materials?.find(one => one.id === material) ?? {};
+    const cls = this.ed.isSelected("medium", id) ? "medium selected" : "medium";
+    const corners = mediumCorners(medium).map(corner => this.at(corner).join());
+    return svg`<polygon class=${cls} data-kind="medium" data-id=${id} points=${corners.join(" ")}
+      fill="rgb(${color.map(share => Math.round(share * 255)).join()})" />`;
+  }
+
+  /** The frame of a thing in which its own direction is the x axis. */
+  private frameOf({ x, y, angle }: Pick<OpticsSegment, "x" | "y" | "angle">): string {
+    return `translate(${this.at([x, y]).join(" ")}) rotate(${-angle})`;
+  }
+
+  private drawHalo() {
+    const element = this.selectedElement;
+    if (!element || "shape" in element) return nothing;
+    const [from, to] =
+      "length" in element
+        ? [-element.length / 2 / unit, element.length / 2 / unit]
+        : [-this.px(14), -this.px(2)];
+    return svg`<line class="halo" transform=${this.frameOf(element)} x1=${from} x2=${to}
+      stroke-width=${"length" in element ? 20 : 30} />`;
+  }
+
+  private drawLine(kind: "mirror" | "screen" | "block", segment: OpticsSegment) {
+    const half = segment.length / 2 / unit;
+    const thick = this.px(5);
+    return svg`<g class=${kind} transform=${this.frameOf(segment)}>
+      <rect x=${-half} y=${-thick / 2} width=${2 * half} height=${thick} />
+      <line class="hit" x1=${-half} x2=${half} stroke-width="22" />
+    </g>`;
+  }
+
+  private drawBlock(block: OpticsBlock) {
+    const { gap = 0, length, x, y, angle } = block;
+    if (gap <= 0) return this.drawLine("block", block);
+    const piece = (length - gap) / 2;
+    return [-1, 1].map(side => {
+      const [px, py] = along([x, y], directionOf(angle), (side * (gap + piece)) / 2);
+      return this.drawLine("block", { ...block, x: px, y: py, length: piece });
+    });
+  }
+
+  /** The line through the middle of a lens, with both focal points on it that lie on the bench. */
+  private drawAxis(lens: OpticsLens) {
+    const { width, height } = this.ed.design.bench;
+    const focal = Math.abs(lens.focal);
+    const across = directionOf(lens.angle + 90);
+    const ends = [-1, 1].map(side => along([lens.x, lens.y], across, side * focal));
+    const shown = ends.filter(([x, y]) => x >= 0 && y >= 0 && x <= width && y <= height);
+    const [aside, below] = Math.abs(across[0]) > 0.5 ? [0, 11] : [10, 0];
+    const lettered = !this.small || this.ed.isSelected("lens", lens.id);
+    return shown.map(end => {
+      const [[x, y], [middleX, middleY]] = [this.at(end), this.at([lens.x, lens.y])];
+      return svg`<line class="axis" x1=${middleX} y1=${middleY} x2=${x} y2=${y} />
+        <circle class="focus" cx=${x} cy=${y} r=${this.px(3)} />
+        ${
+          lettered
+            ? this.write("focus-label", [x + this.px(aside), y + this.px(below)], 11, "F")
+            : nothing
+        }`;
+    });
+  }
+
+  /** A lens bulges when it gathers light and is hollow when it spreads it, the stronger the more. */
+  private drawLens(lens: OpticsLens) {
+    const half = lens.length / 2 / unit;
+    const bulge = this.px(6 + 12 * Math.min(1, 10 / Math.abs(lens.focal)));
+    const rim = bulge / 2 + this.px(1.5);
+    const shape =
+      lens.focal > 0
+        ? `M${-half} 0Q0 ${bulge} ${half} 0Q0 ${-bulge} ${-half} 0Z`
+        : `M${-half} ${-rim}Q0 ${rim - this.px(3)} ${half} ${-rim}V${rim}Q0 ${this.px(3) - rim} ${-half} ${rim}Z`;
+    return svg`<g class="lens" transform=${this.frameOf(lens)}>
+      <path d=${shape} />
+      <line class="hit" x1=${-half} x2=${half} stroke-width="22" />
+    </g>`;
+  }
+
+  private drawSource(source: OpticsSource, i: number) {
+    const { type, width = 0 } = source;
+    const half = Math.max(this.px(8), width / 2 / unit + this.px(3));
+    const colour = colourOf(i);
+    const body =
+      type === "point"
+        ? svg`<circle class="lamp" r=${this.px(8)} fill=${colour} />
+            <circle class="glow" r=${this.px(3)} />`
+        : svg`<rect class="lamp" x=${-this.px(18)} y=${-half} width=${this.px(20)}
+            height=${2 * half} rx=${this.px(3)} fill=${colour} />`;
+    return svg`<g class="source" transform=${this.frameOf(source)}>${body}</g>`;
+  }
+
+  /** A source's rays, with an arrow on each stretch that has room, and where they meet a screen. */
+  private drawRays(source: string, i: number, all: readonly TracedRay[]) {
+    const rays = all.filter(ray => ray.source === source);
+    const lines: string[] = [];
+    const arrows: string[] = [];
+    for (const { points } of rays) {
+      let from = this.at(points[0]!);
+      lines.push(`M${place(from)}`);
+      for (const [k, point] of points.slice(1).entries()) {
+        const to = this.at(point);
+        lines.push(`L${place(to)}`);
+        const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+        // by then a ray between mirrors has gone each of its ways
+        if (k < 12 && length >= this.px(44)) arrows.push(this.arrow(from, to, length));
+        from = to;
+      }
+    }
+    const ends = rays.flatMap(({ end, points }) => (end === "screen" ? [points.at(-1)!] : []));
+    const colour = colourOf(i);
+    return svg`<path class=${rays.length > 7 ? "ray fine" : "ray"} data-source=${source}
+        d=${lines.join("")} stroke=${colour} />
+      <path class="ray-arrow" d=${arrows.join("")} fill=${colour} />
+      ${ends.map(end => {
+        const [x, y] = this.at(end);
+        return svg`<circle class="hit-mark" cx=${x} cy=${y} r=${this.px(3)} fill=${colour} />`;
+      })}`;
+  }
+
+  private arrow(from: Point, to: Point, length: number): string {
+    const [dx, dy] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+    const [x, y] = [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
+    const [tip, wing] = this.small ? [this.px(6), this.px(3)] : [this.px(8), this.px(4)];
+    const base = [x - dy * wing, y + dx * wing] as const;
+    return `M${place([x + dx * tip, y + dy * tip])}L${place(base)}L${place([x + dy * wing, y - dx * wing])}Z`;
+  }
+
+  /**
+   * Where the first ray meets a mirror or a medium: the normal, and between it and the ray the
+   * angles before and after.
+   */
+  private drawAngles({ marks, rays }: OpticsReport, labels: LabelRoom) {
+    const { mirrors = [], media = [] } = this.ed.design;
+    const selected = this.ed.selected?.id;
+    const ids = [...mirrors, ...media].map(({ id }) => id);
+    // what is selected gets its numbers first
+    const order = ids
+      .filter(id => Object.hasOwn(marks, id))
+      .sort((a, b) => Number(b === selected) - Number(a === selected));
+    return order.slice(0, this.small ? 1 : undefined).map(id => {
+      const mark = marks[id];
+      const way = mark && wayThrough(mark, rays);
+      // light that comes straight on has no angles to show
+      if (!mark || !way || Math.max(mark.incidence, mark.outgoing) < 1) return nothing;
+      const at: Point = [mark.x, mark.y];
+      const normal: Point = [mark.nx, mark.ny];
+      const [a, b] = [-1, 1].map(side => this.at(along(at, normal, side * this.cm(40))));
+      const after: Point = dot(way.after, normal) > 0 ? normal : [-mark.nx, -mark.ny];
+      return svg`<g class=${id === selected ? "angles on" : "angles"} data-of=${id}>
+        <line class="normal" x1=${a![0]} y1=${a![1]} x2=${b![0]} y2=${b![1]} />
+        ${this.drawAngle(at, normal, way.before, mark.incidence, labels)}
+        ${this.drawAngle(at, after, way.after, mark.outgoing, labels)}
+      </g>`;
+    });
+  }
+
+  private drawAngle(at: Point, normal: Point, ray: Point, angle: number, labels: LabelRoom) {
+    if (angle < 3) return nothing;
+    const radius = this.cm(arc);
+    const ends = [normal, ray].map(direction => this.at(along(at, direction, radius)));
+    const counterClockwise = normal[0] * ray[1] - normal[1] * ray[0] > 0;
+    const text = degrees(angle);
+    const middle = bisector(normal, ray);
+    const spots = [20, 34].map(beyond => this.at(along(at, middle, radius + this.cm(beyond))));
+    const spot = labels.find(spots, this.px(6.6 * text.length), this.px(13), 0.4);
+    const r = this.px(arc);
+    return svg`<path class="arc" d="M${place(ends[0]!)}A${r} ${r} 0 0 ${counterClockwise ? 0 : 1} ${place(ends[1]!)}" />
+      ${spot ? this.write("angle answer", spot, textSize, text) : nothing}`;
+  }
+
+  /** How far a thing reaches to both sides of its middle, in centimetres, and in which direction. */
+  private extent(element: OpticsSegment | OpticsSource): { half: number; line: Point } {
+    if ("length" in element) return { half: element.length / 2, line: directionOf(element.angle) };
+    const half = Math.max((element.width ?? 0) / 2, this.cm(8));
+    return { half, line: directionOf(element.angle + 90) };
+  }
+
+  /** Small boxes along a line of the bench, for texts to keep clear of it. */
+  private alongLine(from: Point, to: Point, every: number, size: number): Box[] {
+    const [[ax, ay], [bx, by]] = [this.at(from), this.at(to)];
+    const count = Math.min(12, Math.ceil(Math.hypot(bx - ax, by - ay) / every));
+    return Array.from({ length: count + 1 }, (_, i) => {
+      const share = count === 0 ? 0 : i / count;
+      const [x, y] = [ax + (bx - ax) * share, ay + (by - ay) * share];
+      return { x0: x - size, y0: y - size, x1: x + size, y1: y + size };
+    });
+  }
+
+  private solid(element: OpticsSegment | OpticsSource): Box[] {
+    const { half, line } = this.extent(element);
+    const { x, y, angle } = element;
+    // a lamp's box stands behind the place from which it shines
+    const middle = along([x, y], directionOf(angle), "length" in element ? 0 : -this.cm(8));
+    const ends = [-half, half].map(way => along(middle, line, way));
+    return this.alongLine(ends[0]!, ends[1]!, this.px(14), this.px("length" in element ? 5 : 9));
+  }
+
+  /** The same for the light, as far as a few rays tell where it is. */
+  private lit(rays: readonly TracedRay[]): Box[] {
+    const every = Math.ceil(rays.length / 10);
+    return rays
+      .filter((_, i) => i % every === 0)
+      .flatMap(({ points }) =>
+        points
+          .slice(1, 5)
+          .flatMap((to, i) => this.alongLine(points[i]!, to, this.px(12), this.px(3))),
+      );
+  }
+
+  /** The names of all things, each beside its thing where it covers nothing else. */
+  private drawNames(labels: LabelRoom) {
+    const { design } = this.ed;
+    const named = (kind: OpticsKind, id: string, spots: (width: number) => Point[]) => {
+      const text = this.words.label(kind, id);
+      const width = this.px(0.56 * textSize * text.length);
+      const spot = labels.find(spots(width), width, this.px(textSize + 1));
+      if (!spot) return nothing;
+      return this.write("name", spot, textSize, text);
+    };
+    const beside = (element: OpticsSegment | OpticsSource) => (width: number) => {
+      const [x, y] = this.at([element.x, element.y]);
+      const { half: reaches, line } = this.extent(element);
+      const half = reaches / unit;
+      const [cos, sin] = line;
+      const [endX, endY] = [Math.abs(cos) * half, Math.abs(sin) * half];
+      const lamp = !("length" in element);
+      const [aside, above] = [width / 2 + this.px(lamp ? 22 : 10), endY + this.px(lamp ? 18 : 13)];
+      const flush = width / 2 - this.px(10);
+      return [
+        [x, y - above],
+        [x, y + above],
+        [x + flush, y - above],
+        [x - flush, y - above],
+        [x + aside, y - endY + this.px(6)],
+        [x - aside, y - endY + this.px(6)],
+        [x + aside, y + endY - this.px(6)],
+        [x - aside, y + endY - this.px(6)],
+        [x + endX / 2, y - this.px(18)],
+        [x - endX / 2, y + this.px(18)],
+      ] as Point[];
+    };
+    return [
+      ...standing.flatMap(kind =>
+        (design[opticsLists[kind]] ?? []).map(one => named(kind, one.id, beside(one))),
+      ),
+      ...(design.media ?? []).map(medium =>
+        named("medium", medium.id, () =>
+          spotsInside(mediumCorners(medium)).map(spot => this.at(spot)),
+        ),
+      ),
+    ];
+  }
+
+  private drawKnob() {
+    const knob = this.knob();
+    const element = this.selectedElement;
+    if (!knob || !element) return nothing;
+    const [[x, y], [middleX, middleY]] = [this.at([knob.x, knob.y]), this.at(anchorOf(element))];
+    const above = this.px(y - this.vb.y > this.px(34) ? -21 : 21);
+    return svg`<g class="turn-knob">
+      <line x1=${middleX} y1=${middleY} x2=${x} y2=${y} />
+      <circle cx=${x} cy=${y} r=${this.px(11)} />
+      <path transform="translate(${x} ${y}) scale(${this.px(1)})"
+        d="M4.6 2.2A5 5 0 1 1 4.6-2.2M5.2-5.6V-1.8H1.4" />
+      ${
+        this.heldEnd === undefined || "shape" in element
+          ? nothing
+          : this.write("angle", [x, y + above], 15, degrees(shownAngle(element)))
+      }
+    </g>`;
+  }
+
+  override pointOf(target: BoardTarget): { x: number; y: number } | null {
+    // a place of the design, whose y axis points up
+    if (target.kind === "board") {
+      return this.toClient(...this.at([Number(target.x), Number(target.y)]));
+    }
+    if (target.kind === "turn") {
+      const knob = this.knob();
+      return knob ? this.toClient(...this.at([knob.x, knob.y])) : null;
+    }
+    return super.pointOf(target);
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const texts = (selector: string) =>
+      [...this.root.querySelectorAll(selector)].map(({ textContent }) => textContent);
+    return {
+      hits: this.root.querySelectorAll(".hit-mark").length,
+      angles: texts(".angle"),
+      names: texts(".name"),
+    };
+  }
+}
+
+/** What stands as a line looks the same when it is turned by half a turn. */
+export const shownAngle = (element: OpticsSegment | OpticsSource): number =>
+  "length" in element ? ((element.angle % 180) + 180) % 180 : element.angle;
+
+const colourOf = (source: number) => sourceColours[source % sourceColours.length];
+
+/** A place in the data of a path. Four decimals are far below a pixel. */
+const place = ([x, y]: Point) => `${Math.round(x * 1e4) / 1e4} ${Math.round(y * 1e4) / 1e4}`;
+
+/** Centimetres from a point to a thing that stands as a line or a point. */
+function distanceTo(element: OpticsSegment | OpticsSource, [px, py]: Point): number {
+  if (!("length" in element)) return Math.hypot(element.x - px, element.y - py);
+  const [[ax, ay], [bx, by]] = segmentEnds(element);
+  const [dx, dy] = [bx - ax, by - ay];
+  const share = ((px - ax) * dx + (py - ay) * dy) / (dx * dx + dy * dy);
+  const near = Math.min(Math.max(share, 0), 1);
+  return Math.hypot(ax + near * dx - px, ay + near * dy - py);
+}
+
+/** Places for a medium's name: towards its corners and, where it is bent, across it. */
+function spotsInside(corners: readonly Point[]): Point[] {
+  const mean = (axis: 0 | 1) =>
+    corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length;
+  const between = ([ax, ay]: Point, [bx, by]: Point, share: number): Point => [
+    ax + (bx - ax) * share,
+    ay + (by - ay) * share,
+  ];
+  const middle: Point = [mean(0), mean(1)];
+  const spots = [
+    ...corners.map(corner => between(middle, corner, 0.7)),
+    middle,
+    ...corners.map((corner, i) => between(corner, corners.at(-1 - i)!, 0.5)),
+  ].filter(spot => pointInPolygon(spot, corners));
+  return spots.length > 0 ? spots : [middle];
+}
+
+/** The directions from a mark to where its ray comes from and to where it goes. */
+function wayThrough({ x, y }: OpticsMark, rays: readonly TracedRay[]) {
+  for (const { points } of rays) {
+    const i = points.findIndex(([px, py]) => px === x && py === y);
+    const [from, to] = [points[i - 1], points[i + 1]];
+    if (i > 0 && from && to) return { before: unitTo(from, x, y), after: unitTo(to, x, y) };
+  }
+  return undefined;
+}
+
+function unitTo([px, py]: Point, x: number, y: number): Point {
+  const length = Math.hypot(px - x, py - y) || 1;
+  return [(px - x) / length, (py - y) / length];
+}
+
+function bisector([ax, ay]: Point, [bx, by]: Point): Point {
+  const length = Math.hypot(ax + bx, ay + by) || 1;
+  return [(ax + bx) / length, (ay + by) / length];
+}

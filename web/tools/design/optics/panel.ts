@@ -1,0 +1,303 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import type {
+  OpticsDesign,
+  OpticsLens,
+  OpticsMedium,
+} from "../../../../core/src/engines/optics/document.ts";
+import type { OpticsEditorOptions } from "../../../../core/src/engines/optics/editing.ts";
+import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
+import { packText } from "../../../../core/src/lesson/pack.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { IconDrawing } from "../../widgets/icons.ts";
+import { cardNote, cardTitle, choiceRow, factRow, stepperRow } from "../cardRows.ts";
+import { KindPanel } from "../kindPanel.ts";
+import type { DesignPanelHost, PanelResults } from "../panel.ts";
+import type { DesignScene } from "../scenes.ts";
+import type { Tool } from "../toolbar.ts";
+import { type RefusalWords, rounded, sameNumber } from "../words.ts";
+import { BenchBoard, type BenchWords, shownAngle } from "./benchBoard.ts";
+import { lightOn } from "./light.ts";
+import {
+  OpticsEditModel,
+  type OpticsElement,
+  type OpticsKind,
+  type OpticsTool,
+} from "./opticsEditModel.ts";
+import { opticsScene } from "./scene.ts";
+import {
+  degrees,
+  givenName,
+  hintKey,
+  type OpticsNamer,
+  opticsObjectNamer,
+  opticsValueLabel,
+} from "./texts.ts";
+
+const icons: Readonly<Record<OpticsTool, IconDrawing>> = {
+  mirror: { d: "M5 19L19 5M3 9h8.5v-6M8.8 5.5L11.5 3l2.6 2.5" },
+  lens: { d: "M12 3c4 5 4 13 0 18c-4-5-4-13 0-18ZM2.5 12h5M16.5 12h5" },
+};
+
+const refusals: readonly RefusalWords[] = [
+  { pattern: /outside the working area/, key: "opr_area" },
+  {
+    pattern: /must lie on the bench|corners on the bench|needs a place on the bench/,
+    key: "opr_bench",
+  },
+  { pattern: /more mirrors than|more than \d+ mirrors/, key: "opr_mirrors" },
+  { pattern: /more lenses than|more than \d+ lenses/, key: "opr_lenses" },
+  { pattern: /cannot be (moved|turned|removed)/, key: "opr_fixed" },
+  { pattern: /overlap/, key: "opr_overlap" },
+  { pattern: /is not offered/, key: "de_notOffered" },
+];
+
+export const makePanel = (ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) =>
+  new OpticsPanel(ui);
+
+/** Editing optical benches: what the learner sees and says beside the drawing. */
+export class OpticsPanel
+  extends KindPanel<OpticsDesign, OpticsEditorOptions, OpticsEditModel, BenchBoard, OpticsReport>
+  implements BenchWords
+{
+  readonly textPrefix = "op_";
+  readonly resultsAtOnce = true;
+  protected override readonly refusals = refusals;
+  readonly thingName: OpticsNamer;
+
+  constructor(ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) {
+    super(ui, new OpticsEditModel(ui.model));
+    this.thingName = opticsObjectNamer(
+      ui.pack,
+      () => this.ed.design,
+      () => this.lang,
+    );
+  }
+
+  protected override makeBoard(element: HTMLElement, idPrefix: string): BenchBoard {
+    return new BenchBoard(element, this.ed, this, idPrefix);
+  }
+
+  /** The keyboard says what kind of thing it is on, so that a thing without a name has only its id. */
+  protected override nameOf(kind: string, id: string): string {
+    return givenName(this.ui.pack, this.ed.design, this.lang, kind, id) ?? id.toUpperCase();
+  }
+
+  label(kind: OpticsKind, id: string): string {
+    return this.nameOf(kind, id);
+  }
+
+  private materialName(id: string): string {
+    const nameKey = this.ed.design.materials?.find(material => material.id === id)?.nameKey;
+    return nameKey === undefined ? id : packText(this.ui.pack, nameKey, this.lang);
+  }
+
+  length(centimetres: number): string {
+    return this.text("op_cm", { n: rounded(centimetres, 1) });
+  }
+
+  // Tools
+
+  override tools(): Tool[] {
+    const { ed } = this;
+    const tool = (id: string, name: OpticsTool, key: string): Tool[] =>
+      ed.offers(name)
+        ? [
+            {
+              id,
+              icon: icons[name],
+              label: this.text(key),
+              pressed: ed.tool === name,
+              run: () => {
+                ed.setTool(name);
+                this.say("op_tapToPlace");
+              },
+            },
+          ]
+        : [];
+    return [
+      {
+        id: "opSelect",
+        icon: "select",
+        label: this.text("op_select"),
+        pressed: ed.tool === "select",
+        run: () => ed.setTool("select"),
+      },
+      ...tool("opMirror", "mirror", "op_addMirror"),
+      ...tool("opLens", "lens", "op_addLens"),
+    ];
+  }
+
+  // Cards
+
+  override selected(): TemplateResult | null {
+    const { selected } = this.ed;
+    const element = selected && this.ed.element(selected.kind, selected.id);
+    if (!element) return null;
+    // the edit model selects only what the board offers
+    const kind = selected.kind as OpticsKind;
+    return html`${cardTitle(this.thingName(kind, element.id))}
+      ${"shape" in element ? this.mediumRows(element) : this.placeRows(kind, element)}
+      ${this.firstRay(kind, element.id)}`;
+  }
+
+  /** What the light does to a thing; absent when no ray tells. */
+  private value(name: string, id: string): number | undefined {
+    return entryOf(lightOn(this.ed.design).values, `${name}:${id}`);
+  }
+
+  private mediumRows(medium: OpticsMedium): TemplateResult {
+    const { ed } = this;
+    const { id, material } = medium;
+    const { n = 1 } = ed.design.materials?.find(one => one.id === material) ?? {};
+    const critical = this.value("critical_angle", id);
+    const reflections = this.value("tir", id) ?? 0;
+    return html`${
+      ed.allowed("material") && ed.materials.length > 1
+        ? choiceRow({
+            id: "opMaterial",
+            label: this.text("op_material"),
+            choices: ed.materials.map(value => ({ value, label: this.materialName(value) })),
+            chosen: ed.materials.indexOf(material),
+            choose: value => this.attempt(() => ed.setMaterial(id, value)),
+          })
+        : nothing
+    }
+      ${cardNote(this.text("op_mediumInfo", { mat: this.materialName(material), n: rounded(n) }))}
+      ${critical === undefined ? nothing : cardNote(this.text("op_critical", { a: degrees(critical) }))}
+      ${reflections > 0 ? cardNote(this.text("op_tirCount", { n: rounded(reflections) })) : nothing}`;
+  }
+
+  private placeRows(
+    kind: OpticsKind,
+    element: Exclude<OpticsElement, OpticsMedium>,
+  ): TemplateResult {
+    const { ed } = this;
+    const { id, x, y } = element;
+    const [moves, turns] = [ed.canMove(id), ed.canTurn(kind, id)];
+    const row = (
+      rowId: string,
+      key: string,
+      value: string,
+      can: boolean,
+      step: (way: 1 | -1) => boolean,
+    ) => {
+      const label = this.text(key);
+      if (!can) return factRow(label, value);
+      const go = (way: 1 | -1) => () => this.attempt(() => step(way));
+      return stepperRow({ id: rowId, label, value, less: go(-1), more: go(1) });
+    };
+    return html`
+      ${ed.model.frozen ? nothing : cardNote(this.text(hintKey(ed, { kind, id })))}
+      ${"focal" in element ? this.lensRows(element) : nothing}
+      ${row("opTurn", "op_angle", degrees(shownAngle(element)), turns, way => ed.turn(kind, id, way))}
+      ${row("opX", "op_x", this.length(x), moves, way => ed.nudge(kind, id, way, 0))}
+      ${row("opY", "op_y", this.length(y), moves, way => ed.nudge(kind, id, 0, way))}
+      ${kind === "screen" ? this.screenNotes(id) : nothing}
+      ${kind === "source" ? this.sourceNotes(id) : nothing}`;
+  }
+
+  private lensRows({ id, focal }: OpticsLens) {
+    const { ed } = this;
+    const f = this.length(Math.abs(focal));
+    return html`${
+      ed.allowed("focal") && ed.focals.length > 1
+        ? choiceRow({
+            id: "opFocal",
+            label: this.text("op_focal"),
+            choices: ed.focals.map(value => ({ value, label: this.length(value) })),
+            chosen: ed.focals.findIndex(value => sameNumber(value, focal)),
+            choose: value => this.attempt(() => ed.setFocal(id, value)),
+          })
+        : nothing
+    }${cardNote(this.text(focal > 0 ? "op_converging" : "op_diverging", { f }))}`;
+  }
+
+  private screenNotes(id: string): TemplateResult {
+    const hits = this.value("hits", id) ?? 0;
+    const centre = this.value("spot_center", id);
+    const width = this.value("spot_width", id);
+    return html`<div class="answer">
+      ${cardNote(this.text("op_screenHits", { n: rounded(hits) }))}
+      ${
+        centre === undefined || width === undefined
+          ? nothing
+          : cardNote(this.text("op_spot", { c: this.length(centre), w: this.length(width) }))
+      }
+    </div>`;
+  }
+
+  private sourceNotes(id: string) {
+    const [path, exit] = [this.value("path_length", id), this.value("exit_angle", id)];
+    const [x, y] = [this.value("focus_x", id), this.value("focus_y", id)];
+    const spread = this.value("focus_spread", id) ?? Number.POSITIVE_INFINITY;
+    return html`<div class="answer">${
+      path === undefined || exit === undefined
+        ? nothing
+        : cardNote(this.text("op_sourceEnd", { l: this.length(path), a: degrees(exit) }))
+    }${
+      x === undefined || y === undefined || spread >= 0.5
+        ? nothing
+        : cardNote(this.text("op_focus", { x: rounded(x, 1), y: rounded(y, 1) }))
+    }</div>`;
+  }
+
+  /** The angles of the first ray that meets the thing. */
+  private firstRay(kind: OpticsKind, id: string) {
+    const [incidence, outgoing] = [this.value("incidence", id), this.value("outgoing", id)];
+    if (incidence === undefined || outgoing === undefined) return nothing;
+    const key = kind === "mirror" ? "op_reflect" : kind === "lens" ? "op_lensTurn" : "op_refract";
+    const note = this.text(key, { i: degrees(incidence), o: degrees(outgoing) });
+    return html`<div class="answer">${cardNote(note)}</div>`;
+  }
+
+  override results(): PanelResults {
+    const { design } = this.ed;
+    const { values } = lightOn(design);
+    const of = (key: string) => entryOf(values, key) ?? 0;
+    const lines = [
+      this.text("op_summary", { n: rounded(of("rays")) }),
+      ...(design.screens ?? []).map(({ id }) =>
+        this.text("op_screenLine", {
+          name: this.thingName("screen", id),
+          n: rounded(of(`hits:${id}`)),
+        }),
+      ),
+    ];
+    if (of("tir_count") > 0) {
+      lines.push(this.text("op_tirLine", { n: rounded(of("tir_count")) }));
+    }
+    const issues = [{ text: this.text("op_model"), error: false }];
+    if (of("rays_limited") > 0) {
+      const text = this.text("op_limited", { n: rounded(of("rays_limited")) });
+      issues.unshift({ text, error: true });
+    }
+    return { lines, issues };
+  }
+
+  override valueLabel(key: string, lang: string): string {
+    return opticsValueLabel(key, lang, this.ed.design, this.thingName);
+  }
+
+  override scene(design: OpticsDesign, low: boolean): DesignScene {
+    return opticsScene(design, low, lightOn(design).report);
+  }
+
+  override keydown(event: KeyboardEvent): boolean {
+    const { selected } = this.ed;
+    const tools: Readonly<Record<string, OpticsTool>> = { KeyM: "mirror", KeyL: "lens" };
+    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
+    if (event.code === "KeyR" && selected) {
+      const way = event.shiftKey ? -1 : 1;
+      this.attempt(() => this.ed.turn(selected.kind, selected.id, way));
+    } else if (tool && this.ed.offers(tool)) {
+      this.ed.setTool(tool);
+    } else {
+      return super.keydown(event);
+    }
+    return true;
+  }
+
+  override info(): object {
+    return { ...super.info(), drawn: this.editor?.drawn() ?? null };
+  }
+}

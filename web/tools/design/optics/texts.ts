@@ -1,0 +1,97 @@
+import type { OpticsDesign } from "../../../../core/src/engines/optics/document.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import type { Selection } from "../kindEditModel.ts";
+import { rounded, wordValue } from "../words.ts";
+import { findElement, type OpticsEditModel, type OpticsKind } from "./opticsEditModel.ts";
+
+export const degrees = (angle: number): string => `${rounded(angle, 1)}°`;
+
+/** Tells how a thing is moved and turned, or that it can't be. */
+export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): string {
+  const turns = ed.canTurn(kind, id);
+  if (ed.canMove(id)) return turns ? "op_dragTurn" : "op_drag";
+  return turns ? "op_turnOnly" : "op_stays";
+}
+
+export type OpticsNamer = (kind: OpticsKind, id: string) => string;
+
+/** The lesson's own name for a thing; a medium may be called like what it is made of. */
+export function givenName(
+  pack: LessonPack,
+  design: OpticsDesign,
+  lang: string,
+  kind: string,
+  id: string,
+): string | undefined {
+  const element = findElement(design, kind, id);
+  const material = element && "material" in element ? element.material : undefined;
+  const nameKey = element?.nameKey ?? design.materials?.find(one => one.id === material)?.nameKey;
+  return nameKey === undefined ? undefined : packText(pack, nameKey, lang);
+}
+
+/** Names the things of a bench; the design and the language are asked for each time. */
+export function opticsObjectNamer(
+  pack: LessonPack,
+  design: () => OpticsDesign,
+  lang: () => string,
+): OpticsNamer {
+  return (kind, id) =>
+    givenName(pack, design(), lang(), kind, id) ??
+    labText(lang(), "op_named", { kind: labText(lang(), `op_${kind}`), id: id.toUpperCase() });
+}
+
+const totals: ReadonlyMap<string, string> = new Map([
+  ["rays", "dv_op_rays"],
+  ["rays_lost", "dv_op_lost"],
+  ["rays_absorbed", "dv_op_absorbed"],
+  ["rays_limited", "dv_op_limited"],
+  ["tir_count", "dv_op_tir_all"],
+]);
+
+/** The name of a value that the optics engine reports. */
+export function opticsValueLabel(
+  key: string,
+  lang: string,
+  design: OpticsDesign,
+  name: OpticsNamer,
+): string {
+  const total = totals.get(key);
+  if (total !== undefined) return labText(lang, total);
+  const of = (kind: OpticsKind, textKey: string) => ({
+    key: `dv_op_${textKey}`,
+    param: "name",
+    name: (id: string) => name(kind, id),
+  });
+  const surface = (textKey: string) => ({
+    ...of("medium", textKey),
+    name: (id: string) => {
+      const kind = (["mirror", "lens"] as const).find(one => findElement(design, one, id));
+      return name(kind ?? "medium", id);
+    },
+  });
+  return wordValue(
+    key,
+    lang,
+    new Map([
+      ["hits", of("screen", "hits")],
+      ["hit", of("screen", "hit")],
+      ["spot_center", of("screen", "spot")],
+      ["spot_width", of("screen", "width")],
+      ["hit_angle", of("screen", "hitAngle")],
+      ["incidence", surface("incidence")],
+      ["outgoing", surface("outgoing")],
+      ["events", surface("events")],
+      ["deflection", of("lens", "deflection")],
+      ["tir", of("medium", "tir")],
+      ["critical_angle", of("medium", "critical")],
+      ["path_length", of("source", "path")],
+      ["exit_angle", of("source", "exit")],
+      ["end_x", of("source", "endX")],
+      ["end_y", of("source", "endY")],
+      ["focus_x", of("source", "focusX")],
+      ["focus_y", of("source", "focusY")],
+      ["focus_spread", of("source", "spread")],
+    ]),
+  );
+}
