@@ -8,6 +8,7 @@ import { gzipSync } from "node:zlib";
 import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
 import { type Figure, median } from "./figure.ts";
 import { largestCircuit } from "./largestDesigns.ts";
+import { logicEdits } from "./logicEdits.ts";
 
 const coldLoads = 10;
 const runSeconds = 3;
@@ -70,6 +71,7 @@ export async function figures(): Promise<Figure[]> {
       ...(await openings(browser, address)),
       ...(await frames(browser, address)),
       ...(await edits(browser, address)),
+      ...(await logicEdits(await visit(browser, address))),
     ];
   } finally {
     await browser?.close();

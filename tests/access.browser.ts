@@ -36,6 +36,7 @@ for (const [lang, width] of [
 
     test("a lesson and the classroom mode are accessible and fit", async ({ page }) => {
       await openLesson(page, "smart-alarm", `lang=${lang}`);
+      await page.locator("#modeGuided").click();
       for (const tab of ["tabTask", "tabControls", "tabTeacher"]) {
         await page.locator(`#${tab}`).click();
         await expectAccessible(page, tab);

@@ -26,6 +26,7 @@ test("a circuit diagram follows the parameters and the run", async ({ page }) =>
 
 test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
   await openLesson(page, "smart-alarm");
+  await page.locator("#modeGuided").click();
   const diagram = page.locator("#logicSvg");
   await expect(diagram.locator(".hi")).toHaveCount(0);
   await page.locator("#bStart").click();

@@ -79,7 +79,6 @@ export class LogicReferenceView implements ReferenceView {
       onPlace: nothing,
       onTapPart: nothing,
       onPressPart: () => undefined,
-      onWireDrag: nothing,
       route: wire => routeAroundGates(design, offer, wire),
     };
   }

@@ -10,6 +10,10 @@ export type EditorSource = (pack: LessonPack) => Promise<EditorFactory | undefin
  */
 export const lessonEditors: ReadonlyMap<string, EditorSource> = new Map<string, EditorSource>([
   [
+    "designEditor",
+    async pack => (await import("../design/designEditorHost.ts")).designEditor(pack),
+  ],
+  [
     "builder",
     async () => {
       const { CircuitBuilderHost } = await import("../builders/circuit/circuitBuilderHost.ts");
@@ -17,7 +21,10 @@ export const lessonEditors: ReadonlyMap<string, EditorSource> = new Map<string, 
     },
   ],
   [
-    "designEditor",
-    async pack => (await import("../design/designEditorHost.ts")).designEditor(pack),
+    "logicBuilder",
+    async () => {
+      const { LogicEditor } = await import("../builders/logic/logicEditor.ts");
+      return context => new LogicEditor(context);
+    },
   ],
 ]);

@@ -1,4 +1,5 @@
 import { nothing, render, svg } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
 import {
   type BoardPoint,
   logicHalfExtents,
@@ -6,8 +7,13 @@ import {
   logicPortHeading,
   logicPortOffsets,
   logicPortPosition,
+  snapLogicPart,
 } from "../../../../core/src/builders/logic/geometry.ts";
-import { logicGateTypes, logicPartPorts } from "../../../../core/src/builders/logic/offer.ts";
+import {
+  logicGateTypes,
+  logicPartPorts,
+  logicPartType,
+} from "../../../../core/src/builders/logic/offer.ts";
 import { routeLogicWire } from "../../../../core/src/builders/logic/route.ts";
 import type {
   LogicDesignWire,
@@ -17,7 +23,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
-import { type LogicEditModel, sameLogicPort } from "./logicEditModel.ts";
+import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
 import { logicSymbol } from "./logicSymbols.ts";
 import { wireJunctions } from "./wireJunctions.ts";
 
@@ -38,14 +44,15 @@ export interface LogicBoardHooks {
   label(part: LogicPart): string;
   /** The word inside a gate. */
   symbol(part: LogicPart): string;
+  /** A wire is begun at a port or led to it. */
   onTapPort(port: LogicPortRef): void;
-  /** The empty board was tapped while a palette entry is being placed. */
+  /** The board was tapped while a palette entry is being placed. */
   onPlace(x: number, y: number): void;
   onTapPart(id: string): void;
+  /** The wire is selected already. */
+  onTapWire?(id: string): void;
   /** A press on a part that is held returns what ends it. */
   onPressPart(id: string): Release | undefined;
-  /** A wire was drawn from a port to another, or to none. */
-  onWireDrag(from: LogicPortRef, to: LogicPortRef | null): void;
   /** A way for the wire instead of the usual one. */
   route?(wire: LogicDesignWire): BoardPoint[];
 }
@@ -61,6 +68,8 @@ interface DrawnPart {
 
 /** How near to a port a pointer has to be, in px; on a part the part itself counts for more. */
 const portReach = { touch: 28, pen: 20, mouse: 14, onPart: 10 };
+const besideWire = 0.75; // board units from a port at which a wire is still the port's
+const exact = 0.4; // board units within which a pointer, or the keyboard's cursor, is on a port
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
@@ -72,10 +81,15 @@ export class LogicBoardView extends BoardView {
   private issues = { parts: new Set<string>(), ports: new Set<string>() };
   /** The wires' ways, until the design changes. */
   private readonly routes = new Map<string, BoardPoint[]>();
-  /** The wire that is being drawn. */
-  private band: { from: BoardPoint; to: BoardPoint } | null = null;
+  /** The part under the pointer, off the grid, and how it was taken hold of. */
+  private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
+  /** Where the pointer is while a wire or a new part follows it. */
+  private pointer: BoardPoint | null = null;
   private holding = false;
   private readonly stopListening: () => void;
+  private readonly hovering = new AbortController();
+  /** Counts the changes that everything on the board may show. */
+  private version = 0;
   /** Pixels per board unit in the present view. */
   private scale = 1;
 
@@ -89,48 +103,66 @@ export class LogicBoardView extends BoardView {
     super(container, {
       id,
       label: "logic circuit editor",
-      layers: ["circuit"],
+      layers: ["circuit", "pointer"],
       board: () => [model.spec.board.width, model.spec.board.height],
     });
     this.model = model;
     this.hooks = hooks;
     this.stopListening = model.onChange(designChanged => {
       if (designChanged) this.routes.clear();
-      this.render();
+      this.draw();
     });
+    const { signal } = this.hovering;
+    this.root.addEventListener("pointermove", event => this.hover(event), { signal });
+    this.root.addEventListener("pointerleave", () => this.follow(null), { signal });
     this.fit();
   }
 
   override destroy(): void {
     this.stopListening();
+    this.hovering.abort();
     super.destroy();
   }
 
   /** Marks the parts of a loop, and the inputs ("part.port") that lack a wire. */
-  setIssues(parts: Iterable<string>, ports: Iterable<string>): void {
+  setIssues(parts: readonly string[], ports: readonly string[]): void {
+    const { issues } = this;
+    const marked = [...issues.parts, ...issues.ports].join();
+    if (marked === [...parts, ...ports].join()) return;
     this.issues = { parts: new Set(parts), ports: new Set(ports) };
-    this.render();
+    this.version++;
+    this.draw();
   }
 
   setSignals(signals: SignalReader | null): void {
     this.signals = signals;
+    this.version++;
     this.draw();
   }
 
   route(wire: LogicDesignWire): BoardPoint[] {
+    const { carried, model, hooks } = this;
+    const { design, offer } = model;
+    if (carried && (wire.from.part === carried.id || wire.to.part === carried.id)) {
+      const parts = this.parts().map(({ part }) => part);
+      return routeLogicWire({ ...design, parts }, offer, wire);
+    }
     let points = this.routes.get(wire.id);
     if (!points) {
-      const { design, offer } = this.model;
-      points = this.hooks.route?.(wire) ?? routeLogicWire(design, offer, wire);
+      points = hooks.route?.(wire) ?? routeLogicWire(design, offer, wire);
       this.routes.set(wire.id, points);
     }
     return points;
   }
 
+  /** The parts as they are seen: one that is being dragged is where the pointer has it. */
   private parts(): DrawnPart[] {
-    return this.model.design.parts.flatMap(part => {
-      const type = this.model.typeOf(part.id);
-      return type ? { part, type } : [];
+    const { carried, model } = this;
+    return model.design.parts.flatMap(part => {
+      const type = logicPartType(model.offer, part);
+      if (!type) return [];
+      if (part.id !== carried?.id) return [{ part, type }];
+      return [{ part: { ...part, x: carried.x, y: carried.y }, type }];
     });
   }
 
@@ -173,28 +205,51 @@ export class LogicBoardView extends BoardView {
 
   override render(): void {
     this.scale = this.pxPerUnit();
+    this.version++;
     this.draw();
   }
 
-  /** Runs on every tick, so it leaves the page's layout unasked. */
+  /** Runs on every tick and every step of a drag, so it leaves the page's layout unasked. */
   private draw(): void {
     const [width, height] = this.boardSize;
     const parts = this.parts();
-    const { wires } = this.model.design;
+    const { design, selected, pending, reconnect } = this.model;
+    const { wires } = design;
     const sheet = { x: -0.5, y: -0.5, width: width + 1, height: height + 1 };
     const { x, y, width: w, height: h } = sheet;
+
+    // while a part follows the pointer, only it and its wires are drawn anew
+    const shown = [this.version, design, selected, pending, reconnect];
+    const carried = this.carried?.id;
+    const touched = new Set([carried]);
+    for (const { from, to } of wires) {
+      if (from.part === carried || to.part === carried) touched.add(from.part).add(to.part);
+    }
+    const kept = (moves: boolean, drawing: () => unknown) =>
+      moves ? drawing() : guard(shown, drawing);
+    const eachPart = (drawing: (drawn: DrawnPart) => unknown) =>
+      parts.map(drawn => kept(drawn.part.id === carried, () => drawing(drawn)));
+
     render(
       svg`
         <rect class="board" data-kind="board" x=${x} y=${y} width=${w} height=${h} rx=".3" />
         <rect class="grid" x=${x} y=${y} width=${w} height=${h} fill=${this.gridFill} />
-        ${wires.map(wire => this.drawWire(wire))}
-        ${parts.map(drawn => this.drawJunctions(drawn))}
-        ${parts.map(drawn => this.drawPart(drawn))}
-        ${parts.map(drawn => this.drawLabel(drawn))}
-        ${parts.map(drawn => this.drawPorts(drawn))}
-        ${this.drawBand()}`,
+        ${this.drawLanding()}
+        ${wires.map(wire =>
+          kept(wire.from.part === carried || wire.to.part === carried, () => this.drawWire(wire)),
+        )}
+        ${parts.map(drawn => kept(touched.has(drawn.part.id), () => this.drawJunctions(drawn)))}
+        ${eachPart(drawn => this.drawPart(drawn))}
+        ${eachPart(drawn => this.drawLabel(drawn))}
+        ${eachPart(drawn => this.drawPorts(drawn))}`,
       this.layers.get("circuit")!,
     );
+    this.drawPointer();
+  }
+
+  /** What goes with the pointer: a wire that is being drawn, or a part that is being placed. */
+  private drawPointer(): void {
+    render(svg`${this.drawGhost()}${this.drawBand()}`, this.layers.get("pointer")!);
   }
 
   private drawWire(wire: LogicDesignWire) {
@@ -262,20 +317,19 @@ export class LogicBoardView extends BoardView {
     return [...ports.in, ...ports.out].map(port => {
       const ref = portRef(part.id, port);
       const output = ports.out.includes(port);
-      const { pending } = this.model;
       const wires = this.model.wiresAt(ref);
       const value = this.portValue(ref);
-      const chosen = sameLogicPort(pending, ref);
+      const chosen = sameLogicPort(this.model.pending, ref);
       const cls = classes(`lport ${output ? "out" : "in"}`, bitClass(value), {
         pending: chosen,
-        target: pending && !output && wires.length === 0,
+        target: !chosen && this.model.joins(ref),
         wired: wires.length > 0,
         branch: output && wires.length > 1,
         loose: this.issues.ports.has(`${part.id}.${port}`),
       });
       const [x, y] = logicPortPosition(type, part, port);
       return svg`<circle class=${cls} data-port-of=${part.id} data-port=${port} cx=${x} cy=${y}
-          r=${chosen ? 0.3 : 0.22} />
+          r=${chosen || this.model.joins(ref) ? 0.3 : 0.22} />
         ${output ? this.drawBadge({ part, type }, port, value) : nothing}`;
     });
   }
@@ -290,53 +344,157 @@ export class LogicBoardView extends BoardView {
       font-size=${clamp(12 / this.scale, 0.5, 0.8)}>${Number.isNaN(value) ? "" : value}</text>`;
   }
 
+  /** Where the part that is being dragged will lie. */
+  private drawLanding() {
+    const part = this.carried && this.model.part(this.carried.id);
+    const type = part && logicPartType(this.model.offer, part);
+    return type ? this.outline(part, type, "landing") : nothing;
+  }
+
+  /** The part that a tap would place here. */
+  private drawGhost() {
+    const { pointer, model } = this;
+    const item = model.placing === null ? undefined : model.offer.byId.get(model.placing);
+    if (!pointer || !item) return nothing;
+    const part = newLogicPart("", item);
+    Object.assign(part, snapLogicPart(model.spec, item.type, part, ...pointer));
+    return svg`<g class="ghost">
+      ${this.outline(part, item.type, "lbody")}
+      <g transform="translate(${part.x} ${part.y})">
+        ${logicSymbol(item.type, part, Number.NaN, this.hooks.symbol(part))}
+      </g>
+    </g>`;
+  }
+
+  private outline(part: LogicPart, type: LogicPartType, cls: string) {
+    const [width, height] = logicPartSize(type, part);
+    return svg`<rect class=${cls} x=${-width / 2} y=${-height / 2} width=${width} height=${height}
+      rx=".2" transform="translate(${part.x} ${part.y}) rotate(${part.rot})" />`;
+  }
+
+  /** The wire that is being drawn or moved, up to the pointer or to the port where it would end. */
   private drawBand() {
-    if (!this.band) return nothing;
-    const [[x1, y1], [x2, y2]] = [this.band.from, this.band.to];
-    return svg`<line class="band" x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`;
+    const { model, pointer } = this;
+    const { pending, reconnect } = model;
+    const moved = reconnect && model.wire(reconnect.wire);
+    const fixed = moved ? moved[reconnect.end === "to" ? "from" : "to"] : pending;
+    const start = fixed && this.positionOf(fixed);
+    if (!start || !pointer) return nothing;
+    const end = this.wireEnd(pointer, portReach.mouse);
+    const joint = end && model.joins(end) ? this.positionOf(end) : undefined;
+    const [x2, y2] = joint ?? pointer;
+    return svg`<line class="band" x1=${start[0]} y1=${start[1]} x2=${x2} y2=${y2} />
+      ${joint ? svg`<circle class="joint" cx=${x2} cy=${y2} r=".42" />` : nothing}`;
   }
 
   // Pointing
 
   private positionOf({ part: id, port }: LogicPortRef): BoardPoint | undefined {
-    const part = this.model.part(id);
-    const type = this.model.typeOf(id);
-    return part && type && logicPortPosition(type, part, port);
+    const drawn = this.parts().find(({ part }) => part.id === id);
+    return drawn && logicPortPosition(drawn.type, drawn.part, port);
   }
 
-  private allPorts(): LogicPortRef[] {
+  private allPorts(): { port: LogicPortRef; at: BoardPoint }[] {
     return this.parts().flatMap(({ part, type }) => {
       const ports = logicPartPorts(type, part);
-      return [...ports.in, ...ports.out].map(port => portRef(part.id, port));
+      return [...ports.in, ...ports.out].map(name => ({
+        port: portRef(part.id, name),
+        at: logicPortPosition(type, part, name),
+      }));
     });
   }
 
-  override pick(event: BoardEvent): BoardTarget {
-    const target = super.pick(event);
-    const reach = target.kind === "part" ? portReach.onPart : reachOf(event);
-    const port = this.portNear(event.clientX, event.clientY, reach);
-    return port ? { kind: "port", ...port } : target;
-  }
-
-  /** The port nearest to a point of the page, within a radius in px. */
-  portNear(clientX: number, clientY: number, radius: number): LogicPortRef | null {
+  /** The nearest port within a radius in board units. */
+  private portNear(
+    [x, y]: BoardPoint,
+    radius: number,
+    counts: (port: LogicPortRef) => boolean = () => true,
+  ): LogicPortRef | null {
     let nearest: LogicPortRef | null = null;
     let least = radius;
-    for (const port of this.allPorts()) {
-      const { x, y } = this.toClient(...this.positionOf(port)!);
-      const distance = Math.hypot(x - clientX, y - clientY);
-      if (distance > least) continue;
+    for (const { port, at } of this.allPorts()) {
+      const distance = Math.hypot(at[0] - x, at[1] - y);
+      if (distance > least || !counts(port)) continue;
       nearest = port;
       least = distance;
     }
     return nearest;
   }
 
+  private partAt([x, y]: BoardPoint, slack = 0): string | undefined {
+    // of parts that lie on each other, the upper one
+    const fromTop = this.parts().reverse();
+    return fromTop.find(({ part, type }) => {
+      const [width, height] = logicPartSize(type, part);
+      const [dx, dy] = [Math.abs(x - part.x), Math.abs(y - part.y)];
+      const [along, across] = part.rot % 180 === 0 ? [dx, dy] : [dy, dx];
+      return along <= width / 2 && across <= height / 2 + slack;
+    })?.part.id;
+  }
+
+  /**
+   * The port at which a wire led to this place would end. It may as well be led to a part: it then
+   * takes the part's nearest port that is free. A port that can't be joined counts last, and the
+   * learner is told why.
+   */
+  private wireEnd(point: BoardPoint, pixels: number): LogicPortRef | null {
+    const { model } = this;
+    const radius = Math.max(pixels / this.scale, exact);
+    const joins = (port: LogicPortRef) => model.joins(port);
+    const here = this.portNear(point, exact);
+    if (here && (joins(here) || sameLogicPort(here, model.pending))) return here;
+    const part = this.partAt(point);
+    return (
+      this.portNear(point, radius, joins) ??
+      (part !== undefined && part !== model.pending?.part
+        ? this.portNear(point, Number.POSITIVE_INFINITY, port => port.part === part && joins(port))
+        : null) ??
+      this.portNear(point, radius)
+    );
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    const { model } = this;
+    if (model.placing !== null) return { kind: "board" };
+    const point = this.toBoard(event.clientX, event.clientY);
+    const pixels = reachOf(event);
+    if (model.pending || model.reconnect) {
+      const end = this.wireEnd(point, pixels);
+      if (end) return { kind: "port", ...end };
+    }
+    const fingertip = event.pointerType === "touch" ? portReach.onPart / this.scale : 0;
+    const part = this.partAt(point, event.pointerId === -1 ? 0 : fingertip);
+    const under: BoardTarget = part === undefined ? super.pick(event) : { kind: "part", id: part };
+    // what lies right under the pointer counts for more than a port beside it
+    const radius = Math.max(pixels / this.scale, exact);
+    const reach = {
+      part: Math.min(radius, portReach.onPart / this.scale),
+      wire: Math.min(radius, besideWire),
+    };
+    const port = this.portNear(point, reach[under.kind as keyof typeof reach] ?? radius);
+    return port ? { kind: "port", ...port } : under;
+  }
+
+  /** A mouse shows what a click would do before it is made. */
+  private hover(event: PointerEvent): void {
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    this.root.dataset.over = this.model.placing === null ? (this.pick(event).kind ?? "") : "place";
+    this.follow(this.toBoard(event.clientX, event.clientY));
+  }
+
+  /** The wire that is being drawn, or the part that is being placed, goes with the pointer. */
+  follow(point: readonly [number, number] | null): void {
+    const { model, pointer } = this;
+    const follows = model.pending || model.reconnect || model.placing !== null;
+    this.pointer = follows && point ? [...point] : null;
+    if (this.pointer || pointer) this.drawPointer();
+  }
+
   override extraStops(): KeyboardStop[] {
-    return this.allPorts().map(port => {
-      const [x, y] = this.positionOf(port)!;
-      return { target: { kind: "port", ...port }, x, y };
-    });
+    return this.allPorts().map(({ port, at: [x, y] }) => ({
+      target: { kind: "port", ...port },
+      ...{ x, y },
+    }));
   }
 
   override press(target: BoardTarget): Release | undefined {
@@ -350,39 +508,80 @@ export class LogicBoardView extends BoardView {
   }
 
   override dragKind({ kind }: BoardTarget): DragKind | null {
-    if (kind === "part") return this.holding || !this.model.allowed("move") ? null : "drag";
+    const { model } = this;
+    if (kind === "part") return this.holding || !model.allowed("move") ? null : "drag";
+    if (model.placing !== null) return "custom";
     if (kind !== "port") return "pan";
-    return this.model.allowed("connect") && !this.model.reconnect ? "custom" : null;
+    return model.allowed("connect") ? "custom" : null;
   }
 
   override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (target.kind === "part") {
-      this.model.beginDrag();
-      this.model.select({ kind: "part", id: target.id ?? "" });
+    const { model } = this;
+    if (target.kind === "port") {
+      this.pullWire(portOf(target));
       return;
     }
-    this.band = { from: this.positionOf(portOf(target)) ?? [x, y], to: [x, y] };
-    this.render();
+    const part = model.part(target.id ?? "");
+    if (!part || target.kind !== "part") return;
+    model.pending = null;
+    model.beginDrag();
+    this.carried = { id: part.id, x: part.x, y: part.y, grip: [part.x - x, part.y - y] };
+    model.select({ kind: "part", id: part.id });
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number): void {
-    if (target.kind === "part") this.model.dragTo(target.id ?? "", x, y);
-    else if (this.band) {
-      this.band.to = [x, y];
-      this.render();
+  /** From an input that has a wire already, that wire's end comes along. */
+  private pullWire(port: LogicPortRef): void {
+    const { model } = this;
+    const wire = model.dirOf(port) === "in" ? model.driverOf(port) : undefined;
+    if (model.pending || model.reconnect) model.cancel();
+    if (!wire) {
+      this.hooks.onTapPort(port);
+      return;
     }
+    model.select({ kind: "wire", id: wire.id });
+    model.startReconnect("to");
+  }
+
+  override dragMove(_target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    const { carried, model } = this;
+    if (!carried) {
+      this.follow([x, y]);
+      return;
+    }
+    const [width, height] = this.boardSize;
+    const [gripX, gripY] = carried.grip;
+    const onGrid = model.design;
+    carried.x = clamp(x + gripX, 0, width);
+    carried.y = clamp(y + gripY, 0, height);
+    model.dragTo(carried.id, carried.x, carried.y);
+    // a step on the grid has drawn the board already
+    const drawn = model.design !== onGrid;
+    const part = model.part(carried.id);
+    if (event.pointerId === -1 && part) Object.assign(carried, { x: part.x, y: part.y });
+    else if (drawn) return;
+    this.draw();
   }
 
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (target.kind === "part") {
-      this.model.endDrag();
+    const { model, carried, hooks, pointer } = this;
+    if (carried) {
+      this.carried = null;
+      this.routes.clear();
+      if (!model.endDrag()) this.draw();
       return;
     }
-    this.band = null;
-    this.render();
-    if (!event) return;
-    const end = this.portNear(event.clientX, event.clientY, reachOf(event));
-    this.hooks.onWireDrag(portOf(target), end);
+    this.pointer = null;
+    if (!event || !pointer) {
+      model.cancel();
+    } else if (target.kind !== "port") {
+      hooks.onPlace(...pointer);
+    } else {
+      const end = this.wireEnd(pointer, reachOf(event));
+      if (end) hooks.onTapPort(end);
+      // led to an empty place, a new wire still waits for its other end
+      else if (model.reconnect) model.cancel();
+      else this.draw();
+    }
   }
 
   override tap(target: BoardTarget, event: BoardEvent): void {
@@ -393,12 +592,14 @@ export class LogicBoardView extends BoardView {
     else if (kind === "wire") {
       model.pending = null;
       model.select({ kind, id });
+      hooks.onTapWire?.(id);
     } else if (model.placing !== null) {
       hooks.onPlace(...this.toBoard(event.clientX, event.clientY));
     } else {
       model.cancel();
       model.select(null);
     }
+    if (!model.pending && !model.reconnect && model.placing === null) this.follow(null);
   }
 
   /** Where a thing is on the page. */
@@ -431,7 +632,9 @@ const portRef = (part: string, port: string) => ({ part, port }) as LogicPortRef
 
 const portOf = ({ part = "", port = "" }: BoardTarget) => portRef(part, port);
 
-function reachOf({ pointerType }: BoardEvent): number {
+/** The keyboard's cursor stands exactly where it means. */
+function reachOf({ pointerType, pointerId }: BoardEvent): number {
+  if (pointerId === -1) return 0;
   if (pointerType === "touch") return portReach.touch;
   return pointerType === "pen" ? portReach.pen : portReach.mouse;
 }

@@ -76,7 +76,8 @@ describe("a logic circuit under edit", () => {
 
   // taps one after another; what the last one gives, and whether a wire is still begun
   it.each([
-    [["and1.b"], { refusal: "start_at_output" }, false],
+    [["and1.b", "and1.c"], { refusal: "two_inputs" }, true],
+    [["lamp1.a", "and1.y"], { wire: "w3" }, false],
     [["and1.a"], { selectedWire: "w1" }, false],
     [["and1.y", "and1.y"], { refusal: "same_port" }, false],
     [["and1.y", "sw1.y"], { refusal: "two_outputs" }, true],

@@ -7,6 +7,7 @@ import {
   logicPortDirection,
 } from "../../../../core/src/builders/logic/offer.ts";
 import { validateLogicDesign } from "../../../../core/src/builders/logic/validate.ts";
+import type { LogicPorts } from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
@@ -26,6 +27,7 @@ export type LogicRefusal =
   | "board_edge"
   | "start_at_output"
   | "two_outputs"
+  | "two_inputs"
   | "input_taken"
   | "type_mismatch"
   | "same_port"
@@ -52,7 +54,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   readonly spec: LogicBuilderTask;
   readonly offer: LogicOffer;
   selected: LogicSelection | null = null;
-  /** The output from which a new wire starts. */
+  /** The port at which a new wire was begun: an output, or an input that has no wire yet. */
   pending: LogicPortRef | null = null;
   /** The palette entry that the next tap on the board places. */
   placing: string | null = null;
@@ -92,6 +94,12 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   typeOf(id: string): LogicPartType | undefined {
     const part = this.part(id);
     return part && logicPartType(this.offer, part);
+  }
+
+  portsOf(id: string): LogicPorts {
+    const part = this.part(id);
+    const type = this.typeOf(id);
+    return part && type ? logicPartPorts(type, part) : { in: [], out: [] };
   }
 
   /** How many parts were made from a palette entry. */
@@ -154,7 +162,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
       return { id: null, refusal: "palette_max" };
     }
     const id = this.nextId(entry.id.replace(/[^a-z0-9]/g, "") || "p");
-    const part = newPart(id, entry);
+    const part = newLogicPart(id, entry);
     Object.assign(part, snapLogicPart(this.spec, entry.type, part, x, y));
     if (!this.commit(({ parts }) => parts.push(part))) return { id: null, refusal: "board_edge" };
     this.placing = null;
@@ -250,7 +258,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
 
   // Wiring
 
-  /** Starts a wire at an output, completes it at an input, or moves the end that is to be moved. */
+  /** Begins a wire at a port, completes it at another, or moves the end that is to be moved. */
   tapPort(port: LogicPortRef): PortTapResult {
     this.placing = null;
     const direction = this.dirOf(port);
@@ -267,27 +275,30 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   }
 
   private startWire(port: LogicPortRef, direction: "in" | "out"): PortTapResult {
-    if (direction === "out") {
-      this.pending = { ...port };
-      this.selected = null;
-      return {};
+    const wire = direction === "in" ? this.driverOf(port) : undefined;
+    if (wire) {
+      this.selected = { kind: "wire", id: wire.id };
+      return { selectedWire: wire.id };
     }
-    const wire = this.driverOf(port);
-    if (!wire) return { refusal: "start_at_output" };
-    this.selected = { kind: "wire", id: wire.id };
-    return { selectedWire: wire.id };
+    this.pending = { ...port };
+    this.selected = null;
+    return {};
   }
 
+  /** Whichever end came first, the wire leads from the output to the input. */
   private completeWire(
-    from: LogicPortRef,
-    to: LogicPortRef,
+    start: LogicPortRef,
+    end: LogicPortRef,
     direction: "in" | "out",
   ): PortTapResult {
-    if (sameLogicPort(from, to)) {
+    if (sameLogicPort(start, end)) {
       this.pending = null;
       return { refusal: "same_port" };
     }
-    if (direction === "out") return { refusal: "two_outputs" };
+    if (this.dirOf(start) === direction) {
+      return { refusal: direction === "out" ? "two_outputs" : "two_inputs" };
+    }
+    const [from, to] = direction === "in" ? [start, end] : [end, start];
     if (this.signalType(from) !== this.signalType(to)) return { refusal: "type_mismatch" };
     if (this.driverOf(to)) return { refusal: "input_taken" };
     this.pending = null;
@@ -296,6 +307,19 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     if (!this.commit(({ wires }) => wires.push(wire))) return { refusal: "wire_max" };
     this.selected = { kind: "wire", id };
     return { wire: id };
+  }
+
+  /** Whether the wire that is being drawn or moved could end at a port. */
+  joins(port: LogicPortRef): boolean {
+    const { pending, reconnect } = this;
+    if (!pending && !reconnect) return false;
+    const direction = this.dirOf(port);
+    const wanted = reconnect
+      ? reconnect.end === "to"
+        ? "in"
+        : "out"
+      : pending && (this.dirOf(pending) === "out" ? "in" : "out");
+    return direction === wanted && (direction === "out" || !this.driverOf(port));
   }
 
   /** The next tap on a port moves an end of the selected wire there. */
@@ -348,7 +372,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     if (selected && !(selected.kind === "part" ? this.part(selected.id) : this.wire(selected.id))) {
       this.selected = null;
     }
-    if (pending && !this.part(pending.part)) this.pending = null;
+    if (pending && (!this.dirOf(pending) || this.driverOf(pending))) this.pending = null;
     const kept = reconnect && this.wire(reconnect.wire) && this.selected?.id === reconnect.wire;
     if (!kept) this.reconnect = null;
   }
@@ -361,7 +385,8 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   }
 }
 
-function newPart(id: string, entry: LogicPaletteItem): LogicPart {
+/** A part as the palette gives it, before it has a place. */
+export function newLogicPart(id: string, entry: LogicPaletteItem): LogicPart {
   const { id: item, type, inputs, initial, period } = entry;
   return {
     ...{ id, item, x: 0, y: 0, rot: 0 },

@@ -1,0 +1,175 @@
+import { readdirSync, readFileSync } from "node:fs";
+import type { Page } from "@playwright/test";
+import type { LessonDocument } from "../core/src/lesson/lesson.ts";
+import { expectAccessible } from "./accessible.ts";
+import { drag, finger, mouse } from "./hand.ts";
+import { LogicHand } from "./logicHand.ts";
+import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+
+// Logic circuits built by hand on the board.
+
+const lessons = readdirSync("lessons/logic", { withFileTypes: true }).flatMap(entry => {
+  if (!entry.isDirectory()) return [];
+  const text = readFileSync(`lessons/logic/${entry.name}/lesson.json`, "utf8");
+  const { logicBuilder }: LessonDocument = JSON.parse(text);
+  const challenges = logicBuilder?.challenges ?? [];
+  return challenges.length > 0 ? [{ name: entry.name, challenges }] : [];
+});
+
+const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
+const board = (page: Page) => page.locator("#logicSvg");
+
+async function openBoard(page: Page, lesson: string, lang = "en"): Promise<void> {
+  await openLesson(page, lesson, `lang=${lang}`);
+  await expect(board(page)).toBeVisible();
+}
+
+// in turn with the mouse and with a finger on a phone
+for (const [i, { name, challenges }] of lessons.entries()) {
+  test.describe(name, () => {
+    const touch = i % 2 === 1;
+    test.use(touch ? onPhone : { viewport: { width: 1280, height: 800 } });
+
+    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
+      await openBoard(page, name);
+      const circuit = new LogicHand(page, touch ? await finger(page) : mouse(page));
+      for (const { id, solution } of challenges) {
+        await circuit.build(solution!);
+        await page.locator("#tabTask").click();
+        await expect(page.locator(`#ch_${id}`)).toHaveClass("challenge done");
+      }
+    });
+  });
+}
+
+const status = (page: Page) => page.locator("#status");
+const spoken = (page: Page) => page.locator("#logicSvgLive");
+
+test("the keyboard alone takes a part, wires it and hears what comes of it", async ({ page }) => {
+  await openBoard(page, "logic-fridge");
+  const circuit = new LogicHand(page, mouse(page));
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  /** Goes from thing to thing until the wanted one is named. */
+  const goTo = async (name: string) => {
+    for (let i = 0; i < 12 && (await spoken(page).textContent()) !== name; i++) {
+      await press("PageDown");
+    }
+    await expect(spoken(page)).toHaveText(name);
+  };
+
+  await page.locator("#lp_not").focus();
+  await press("Enter");
+  await expect(board(page)).toBeFocused();
+  await expect(status(page)).toHaveText("Tap the board where the NOT should go.");
+  await press("Enter");
+  await expect(spoken(page)).toHaveText("part NOT 1");
+
+  await goTo("terminal Fridge shut");
+  await press("Enter");
+  await expect(status(page)).toHaveText(/^Output Fridge shut picked/);
+  await goTo("terminal Holiday");
+  await press("Enter");
+  await expect(status(page)).toHaveText(/^Two outputs cannot be joined/);
+  await goTo("terminal NOT 1 · A");
+  await press("Enter");
+  await expect(status(page)).toHaveText("Wire Fridge shut → NOT 1.");
+  await goTo("terminal NOT 1 · Y: 0");
+  await press("Enter");
+  await goTo("terminal Lamp");
+  await press("Enter");
+  await expect(status(page)).toHaveText("Task solved: Light for the hungry");
+
+  await press("Control+z");
+  await expect(page.locator("#logicSvg .lwire")).toHaveCount(1);
+  await press("Control+Shift+z");
+  await expect(page.locator("#logicSvg .lwire")).toHaveCount(2);
+  expect((await circuit.read()).challenges).toEqual({ open: { assisted: false } });
+});
+
+test("a run is worked on the board and ends when the circuit becomes another", async ({ page }) => {
+  await openBoard(page, "logic-push-push");
+  const hand = mouse(page);
+  const circuit = new LogicHand(page, hand);
+  const { challenges } = lessons.find(({ name }) => name === "logic-push-push")!;
+  await circuit.build(challenges[0]!.solution!);
+  await page.locator("#bStart").click();
+  const lamp = page.locator("#logicSvg .t-lamp");
+  const push = page.locator("#logicSvg .t-button");
+  await expect(lamp).toHaveClass(/ lo/);
+
+  await hand.press(await circuit.part("button"));
+  await expect(push).toHaveClass(/ hi/);
+  await expect(lamp).toHaveClass(/ hi/);
+  await hand.release();
+  await expect(push).toHaveClass(/ lo/);
+  await expect(lamp).toHaveClass(/ hi/);
+
+  const at = await circuit.part("lamp");
+  await drag(hand, at, { x: at.x - 40, y: at.y + 40 });
+  await expect(page.locator("#bPause")).toBeEnabled();
+  await expect(lamp).toHaveClass(/ hi/);
+  await page.locator("#tDelete").click();
+  await expect(status(page)).toHaveText(/^The circuit changed: the run was stopped/);
+  await expect(page.locator("#bPause")).toBeDisabled();
+});
+
+test("what is built outlasts other modes, other lessons and a reload, even from the middle of a drag", async ({
+  page,
+}) => {
+  await openBoard(page, "logic-fridge");
+  const hand = mouse(page);
+  const circuit = new LogicHand(page, hand);
+  const lampAt = async () => {
+    const lamp = (await circuit.design()).parts.find(({ id }) => id === "lamp")!;
+    return [lamp.x, lamp.y];
+  };
+  const grab = async (x: number, y: number) => {
+    await hand.press(await circuit.part("lamp"));
+    await hand.move(await circuit.place(x, y));
+  };
+
+  await grab(14, 4);
+  await hook(page, lab => lab.setMode("guided"));
+  await hand.release();
+  await hook(page, lab => lab.setMode("build"));
+  await expect(board(page)).toBeVisible();
+  expect(await lampAt()).toEqual([14, 4]);
+
+  await grab(12, 9);
+  const other = page.locator("#samples");
+  await other.selectOption({ label: "A machine that adds" }, { force: true });
+  await expect(page.locator("#lessonTitle")).toHaveText("A machine that adds");
+  await hand.release();
+  await expect(page.locator("#lp_xor")).toBeVisible();
+  await page.goBack();
+  await expect(page.locator("#lessonTitle")).toHaveText("The light in the fridge");
+  expect(await lampAt()).toEqual([12, 9]);
+
+  await page.reload();
+  await lessonOpen(page);
+  expect(await lampAt()).toEqual([12, 9]);
+});
+
+for (const [lang, width] of [
+  ["en", 1280],
+  ["ru", 360],
+  ["ar-XB", 360],
+] as const) {
+  test(`the board and its cards keep nobody out in ${lang}`, async ({ page }) => {
+    await page.setViewportSize({ width, height: 740 });
+    await openBoard(page, "smart-alarm", lang);
+    const hand = mouse(page);
+    const circuit = new LogicHand(page, hand);
+    await page.locator("#lc_opened").click();
+    await expect(page.locator("#lcr_opened")).not.toBeEmpty();
+    await expectAccessible(page, "checked");
+    await hand.tap(await circuit.part(await circuit.take("clock", 12, 7)));
+    await expect(page.locator("#lbPeriod")).toBeVisible();
+    await expectAccessible(page, "a part selected");
+    await page.locator("#bStart").click();
+    await expect(page.locator("#bResults .errbox")).toBeVisible();
+    await expectAccessible(page, "refused");
+  });
+}

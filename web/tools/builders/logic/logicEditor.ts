@@ -1,0 +1,675 @@
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import { logicLabPack } from "../../../../core/src/builders/logic/labPack.ts";
+import { logicOffer, logicPartType } from "../../../../core/src/builders/logic/offer.ts";
+import {
+  type LogicPreview,
+  previewLogicDesign,
+} from "../../../../core/src/builders/logic/preview.ts";
+import type { LogicDocument } from "../../../../core/src/documents/logic.ts";
+import type {
+  LogicBuilderTask,
+  LogicChallenge,
+  LogicDesign,
+  LogicPortRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
+import { RunSession } from "../../../../core/src/run/session.ts";
+import type { BoardTarget } from "../../boards/boardTarget.ts";
+import type { Release } from "../../boards/boardView.ts";
+import type {
+  EditorAutomation,
+  EditorContext,
+  LessonEditor,
+  LogicCardSource,
+  RunHandle,
+} from "../../editing/lessonEditor.ts";
+import { RunDriver } from "../../stage/runDriver.ts";
+import { errorText } from "../../texts/refusals.ts";
+import { type LogicBoardHooks, type LogicBoardPlace, LogicBoardView } from "./logicBoardView.ts";
+import { type JudgedCircuit, LogicChallenges } from "./logicChallenges.ts";
+import { LogicEditModel, type LogicRefusal } from "./logicEditModel.ts";
+import { LogicPanel } from "./logicPanel.ts";
+import { LogicRun } from "./logicRun.ts";
+import { edgeSignal, logicScene } from "./logicScene.ts";
+import { LogicTexts } from "./logicTexts.ts";
+import { LogicTools } from "./logicTools.ts";
+
+/** The circuit whose signals are shown: the one that runs, or the learner's as it would start. */
+export interface ShownCircuit {
+  doc: LogicDocument;
+  state: LogicSignals | null;
+  /** Null before the start. */
+  session: RunSession | null;
+}
+
+const rest3d = 120; // ms that the circuit rests before the 3D view follows
+const readingPause = 200; // ms between two changes of a run's figures
+
+/** The editor of the lessons in which the learner builds a logic circuit. */
+export class LogicEditor implements LessonEditor {
+  readonly kind = "logic";
+  readonly steps = true;
+  readonly guidedKey = "modeGuided";
+  readonly resultsKey = "results";
+  readonly spec: LogicBuilderTask & { challenges: readonly LogicChallenge[] };
+  readonly model: LogicEditModel;
+  readonly tasks: LogicChallenges;
+  /** The board while it is mounted. */
+  editor: LogicBoardView | undefined;
+  /** What the engine says of the circuit; after an edit it follows the picture. */
+  analysis: LogicPreview;
+  /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
+  attempted = false;
+  /** The last change ended a run. */
+  restarted = false;
+
+  private readonly context: EditorContext;
+  private readonly idPrefix: string;
+  private readonly texts: LogicTexts;
+  private readonly panel: LogicPanel;
+  private tools: LogicTools | undefined;
+  private chosenView: "2d" | "3d";
+  /** The design that `analysis` is about. */
+  private analysed: Readonly<LogicDesign>;
+  private run: LogicRun | null = null;
+  /** What the status line says until the learner has gone on: why not, or what comes next. */
+  private standing: "refusal" | "hint" | null = null;
+  private outcomes = 0;
+  private analyses = 0;
+  /** What the signals on the board were read from. */
+  private signalsFrom: readonly unknown[] = [];
+  private readings = { at: 0, of: "" };
+  private picture = 0;
+  private afterPicture: ReturnType<typeof setTimeout> | undefined;
+  private timer3d: ReturnType<typeof setTimeout> | undefined;
+  private loads3d = 0;
+  /** The design that stands in the 3D view. */
+  private drawn3d: Readonly<LogicDesign> | null = null;
+
+  /** On a page with several editors, the ids of this one's elements begin with a prefix. */
+  constructor(context: EditorContext, idPrefix = "") {
+    const { pack, features, host, saved } = context;
+    const task = pack.lesson?.logicBuilder;
+    if (!task) throw new Error("the lesson has no logic circuit to build");
+    this.context = context;
+    this.idPrefix = idPrefix;
+    this.spec = { ...task, challenges: task.challenges ?? [] };
+    const offer = logicOffer(task, features);
+    // whatever the project holds, the model checks it
+    this.model = new LogicEditModel(task, offer, saved?.design as LogicDesign | undefined);
+    this.chosenView = saved?.view ?? "2d";
+    this.texts = new LogicTexts(pack, host.lang, this.model);
+    this.tasks = new LogicChallenges(
+      context,
+      this.spec.challenges,
+      offer,
+      saved?.challenges ?? {},
+      met => this.tellMet(met),
+    );
+    this.panel = new LogicPanel(this, this.texts, id => this.element(id), idPrefix);
+    this.analysed = this.model.design;
+    this.analysis = this.analyse();
+    this.model.onChange(designChanged => {
+      const { placing, pending, reconnect, dragging } = this.model;
+      if (!placing && !pending && !reconnect) this.settle("hint");
+      if (designChanged) this.context.host.saveSoon();
+      if (designChanged && !dragging) this.changed();
+      this.followSoon();
+    });
+  }
+
+  private element(id: string): HTMLElement {
+    const found = document.getElementById(this.idPrefix + id);
+    if (!found) throw new Error(`the page has no element #${this.idPrefix}${id}`);
+    return found;
+  }
+
+  get challenges() {
+    return this.tasks.solved;
+  }
+
+  get restoreRejected(): string | undefined {
+    return this.model.restoreRejected ? this.texts.text("lb_invalidRestore") : undefined;
+  }
+
+  get hasResults(): boolean {
+    return this.tasks.asked.size > 0 || this.run?.session.state === "stopped";
+  }
+
+  /** Of the challenges that the learner has asked about, why the latest unmet one isn't met. */
+  get openReason(): string | null {
+    const latest = [...this.tasks.asked].reverse();
+    const open = latest.find(id => this.tasks.result(id)?.solved !== true);
+    return open === undefined ? null : this.reason(open) || null;
+  }
+
+  reason(challenge: string): string {
+    if (!this.analysis.compiled.ok) {
+      return this.texts.text("lbr_incomplete", { why: this.firstFault() });
+    }
+    const result = this.tasks.result(challenge);
+    return result ? this.texts.reason(result) : "";
+  }
+
+  private firstFault(): string {
+    const fault = this.analysis.issues.find(({ severity }) => severity === "error");
+    return fault ? this.texts.issue(fault) : "";
+  }
+
+  // On the page
+
+  mount(): void {
+    const { texts, model } = this;
+    const area = this.element("editor");
+    area.replaceChildren();
+    const hooks = {
+      label: part => texts.label(part),
+      symbol: part => texts.gateWord(logicPartType(model.offer, part)),
+      onTapPort: port => this.tapPort(port),
+      onPlace: (x, y) => this.place(x, y),
+      onTapPart: id => this.tapPart(id),
+      onTapWire: () => this.panel.open(),
+      onPressPart: id => this.pressPart(id),
+    } satisfies LogicBoardHooks;
+    this.editor = new LogicBoardView(area, model, hooks, `${this.idPrefix}logicSvg`);
+    this.editor.describe = target => this.describe(target);
+    this.tools = new LogicTools(this.element("editorBar"), model, this.editor, texts, {
+      idPrefix: this.idPrefix,
+      choose: item => this.choose(item),
+      place: (x, y) => this.place(x, y),
+    });
+    this.signalsFrom = [];
+    this.catchUp();
+    this.showIssues();
+    this.translate();
+  }
+
+  /** Names a thing for the screen reader, with its signal. */
+  private describe({ kind, id = "", part = "", port = "" }: BoardTarget): string {
+    const { texts, model } = this;
+    const shown = this.shown();
+    const withBit = (name: string, signal: string) => {
+      const bit = shown ? logicSignalValue(shown.doc, shown.state, signal) : Number.NaN;
+      return Number.isNaN(bit) ? name : `${name}: ${bit}`;
+    };
+    if (kind === "part") return withBit(texts.labelOf(id), id);
+    if (kind === "port") {
+      return withBit(texts.portLabel({ part, port } as LogicPortRef), `${part}.${port}`);
+    }
+    const wire = model.wire(id);
+    return wire ? withBit(texts.wireLabel(wire), `${wire.from.part}.${wire.from.port}`) : "";
+  }
+
+  unmount(): void {
+    // what is in the air is put down where it is, and a challenge that was just met counts
+    this.model.endDrag();
+    this.model.cancel();
+    this.follow();
+    this.tasks.finish(this.circuit);
+    clearTimeout(this.timer3d);
+    this.loads3d++;
+    this.drawn3d = null;
+    this.editor?.destroy();
+    this.editor = undefined;
+    this.tools?.destroy();
+    this.tools = undefined;
+    this.panel.destroy();
+  }
+
+  translate(): void {
+    if (!this.editor) return;
+    this.editor.render();
+    this.tools?.render();
+    this.panel.render();
+    this.showSignals();
+  }
+
+  private say(key: string, vars?: Record<string, string | number>): void {
+    this.standing = null;
+    this.context.host.status(this.texts.text(key, vars));
+  }
+
+  /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
+  private hint(key: string, vars?: Record<string, string | number>): void {
+    this.say(key, vars);
+    this.standing = "hint";
+  }
+
+  private complain(text: string): void {
+    this.context.host.status(text, true);
+    this.standing = "refusal";
+  }
+
+  private refuse(code: LogicRefusal, about?: Parameters<LogicTexts["refusal"]>[1]): void {
+    this.complain(this.texts.refusal(code, about));
+  }
+
+  /** Takes back what no longer holds. */
+  private settle(standing: "refusal" | "hint"): void {
+    if (this.standing !== standing) return;
+    this.standing = null;
+    this.context.host.status("");
+  }
+
+  // What the learner does
+
+  private choose(item: string): void {
+    const { texts, model } = this;
+    const refusal = model.choosePalette(item);
+    const entry = model.placing === null ? undefined : model.offer.byId.get(model.placing);
+    if (refusal) this.refuse(refusal, { item });
+    else if (entry) this.hint("lb_tapBoard", { part: texts.itemName(entry) });
+    else this.settle("refusal");
+  }
+
+  private place(x: number, y: number): void {
+    const item = this.model.placing;
+    this.panel.close();
+    const { refusal } = this.model.placeAt(x, y);
+    if (refusal) this.refuse(refusal, { item });
+  }
+
+  private tapPort(port: LogicPortRef): void {
+    const { model, texts } = this;
+    this.panel.close();
+    const { wire, selectedWire, refusal } = model.tapPort(port);
+    const told = model.wire(selectedWire ?? wire ?? "");
+    if (selectedWire) this.panel.open();
+    if (told) {
+      this.say(selectedWire ? "lb_wireSelected" : "lb_wireAdded", texts.wireEnds(told));
+    } else if (refusal === "same_port") {
+      this.say("lb_cancelled");
+    } else if (refusal) {
+      this.refuse(refusal, { port });
+    } else if (model.pending) {
+      const key = model.dirOf(port) === "out" ? "lb_pickedOut" : "lb_pickedIn";
+      this.hint(key, { port: texts.portLabel(port) });
+    }
+  }
+
+  /** An input part is worked by a tap; any part is selected by it, unless it runs. */
+  private tapPart(id: string): void {
+    const { model } = this;
+    const type = model.typeOf(id);
+    const isInput = type === "switch" || type === "sensor";
+    const session = this.sessionOf(id);
+    if (isInput && session) {
+      const now = logicSignalValue(session.pack.logic, session.logicState(), id);
+      this.setLive(session, id, (session.pending[id] ?? now) === 1 ? 0 : 1);
+      return;
+    }
+    this.settle("refusal");
+    model.cancel();
+    model.select({ kind: "part", id });
+    this.panel.open();
+    if (type === "button" && !session) this.say("lb_holdRun");
+    if (!isInput) return;
+    if (!model.allowed("set")) this.say("lb_setOff");
+    else model.setInitial(id, model.part(id)?.initial === 1 ? 0 : 1);
+  }
+
+  /** A button is pressed as long as the pointer is. */
+  private pressPart(id: string): Release | undefined {
+    const session = this.model.typeOf(id) === "button" ? this.sessionOf(id) : undefined;
+    if (!session) return undefined;
+    this.setLive(session, id, 1);
+    return () => {
+      if (this.sessionOf(id) === session) this.setLive(session, id, 0);
+    };
+  }
+
+  /** The run that takes the signals of an input part. */
+  private sessionOf(id: string): RunSession | undefined {
+    const session = this.running;
+    const known = session?.pack.logic?.components.some(component => component.id === id);
+    return known && session?.state === "running" ? session : undefined;
+  }
+
+  private setLive(session: RunSession, id: string, value: 0 | 1): void {
+    session.setInput(id, value);
+    this.showSignals();
+    this.context.host.refresh?.();
+  }
+
+  input(id: string, value: 0 | 1): void {
+    const session = this.sessionOf(id);
+    const type = this.model.typeOf(id);
+    if (session) this.setLive(session, id, value);
+    else if (type === "switch" || type === "sensor") this.model.setInitial(id, value);
+  }
+
+  /** The next tap on a port moves an end of the selected wire there. */
+  moveWire(end: "from" | "to"): void {
+    if (this.model.startReconnect(end)) this.hint(end === "from" ? "lb_moveFrom" : "lb_moveTo");
+  }
+
+  loadExample(id: string): void {
+    const example = this.spec.examples?.find(candidate => candidate.id === id);
+    if (example) this.model.load(example.design, id);
+  }
+
+  keydown(event: KeyboardEvent): boolean {
+    const { model } = this;
+    const { key, code, shiftKey, altKey } = event;
+    // on a keyboard without Latin letters the place of the key counts
+    const letter = /^[a-z]$/i.test(key)
+      ? key.toLowerCase()
+      : code.replace(/^Key/, "").toLowerCase();
+    const command = event.ctrlKey || event.metaKey;
+    if (altKey) return false;
+    if (command && letter === "z") {
+      if (shiftKey) model.redo();
+      else model.undo();
+    } else if (command && letter === "y") {
+      model.redo();
+    } else if (command) {
+      return false;
+    } else if (key === "Delete" || key === "Backspace") {
+      model.removeSelected();
+    } else if (key === "Escape") {
+      model.cancel();
+    } else if (letter === "r" && model.selected?.kind === "part") {
+      model.rotate(model.selected.id);
+    } else {
+      return false;
+    }
+    event.preventDefault();
+    return true;
+  }
+
+  // After an edit
+
+  private changed(): void {
+    this.attempted = false;
+    this.restarted = false;
+    this.tasks.forget();
+    this.settle("refusal");
+  }
+
+  /** The board has drawn the edit already; all that follows from it waits for the picture. */
+  private followSoon(): void {
+    if (!this.editor || this.picture !== 0) return;
+    this.picture = requestAnimationFrame(() => {
+      this.afterPicture = setTimeout(() => this.follow());
+    });
+  }
+
+  private follow(): void {
+    cancelAnimationFrame(this.picture);
+    clearTimeout(this.afterPicture);
+    this.picture = 0;
+    this.catchUp();
+    this.tools?.render();
+    this.panel.render();
+  }
+
+  /** Finds out what the engine says of the latest design, unless that is known. */
+  private catchUp(): void {
+    const { model } = this;
+    if (model.dragging || this.analysed === model.design) return;
+    this.analysed = model.design;
+    this.analysis = this.analyse();
+    if (this.run && this.run.signature !== this.analysis.compiled.signature) this.endRun(this.run);
+    this.showIssues();
+    this.showSignals();
+    this.tasks.judgeSoon(this.circuit);
+    this.schedule3d();
+  }
+
+  private analyse(): LogicPreview {
+    this.analyses++;
+    return previewLogicDesign(this.context, this.analysed, this.spec, this.model.offer);
+  }
+
+  private endRun({ session }: LogicRun): void {
+    this.restarted = session.state === "running" && session.tick > 0;
+    this.run = null;
+    this.context.host.edited();
+    if (this.restarted) this.say("lb_restarted");
+  }
+
+  private showIssues(): void {
+    const { issues } = this.analysis;
+    const found = (code: string) => issues.filter(issue => issue.code === code);
+    this.editor?.setIssues(
+      found("combinational_loop").flatMap(({ parts }) => parts),
+      found("unconnected_input").flatMap(inputsOf),
+    );
+  }
+
+  // Challenges
+
+  private get circuit(): JudgedCircuit {
+    const { compiled } = this.analysis;
+    return { design: this.analysed, compiled, assisted: this.model.fromExample !== null };
+  }
+
+  /** The learner asks whether a challenge is met. */
+  check(id: string): void {
+    this.catchUp();
+    this.tasks.asked.delete(id);
+    this.tasks.asked.add(id);
+    this.tasks.judgeNow(this.circuit);
+    this.context.host.refresh?.();
+  }
+
+  private tellMet(met: readonly LogicChallenge[]): void {
+    if (met.length > 0) {
+      const titles = met.map(({ titleKey }) => this.texts.ofPack(titleKey));
+      this.say("lb_solved", { title: titles.join(", ") });
+      this.context.host.saveSoon();
+    }
+    this.panel.render();
+  }
+
+  // Runs
+
+  prepare(): RunHandle | undefined {
+    this.model.endDrag();
+    this.catchUp();
+    this.attempted = true;
+    this.restarted = false;
+    this.outcomes++;
+    const { compiled } = this.analysis;
+    const { pack, registry } = this.context;
+    if (!compiled.ok) {
+      this.complain(this.texts.text("lb_cannotRun", { why: this.firstFault() }));
+      this.panel.render();
+      return undefined;
+    }
+    const session = new RunSession(logicLabPack(pack, compiled, this.spec), registry);
+    session.annotations = { logicDesign: structuredClone(this.model.design) };
+    this.run = new LogicRun(session, compiled.signature);
+    this.say("lb_ok");
+    return { session, driver: new RunDriver(session) };
+  }
+
+  refused(code: string): void {
+    this.run = null;
+    const detail = errorText(this.context.host.lang(), code);
+    this.complain(this.texts.text("lbr_engine", { detail }));
+    this.outcomes++;
+    this.translate();
+  }
+
+  clearRun(): void {
+    this.run = null;
+    this.translate();
+  }
+
+  /** The page's run, if it is one of this circuit. */
+  private get running(): RunSession | undefined {
+    const session = this.context.host.session?.();
+    return session && session === this.run?.session ? session : undefined;
+  }
+
+  afterFrame(session: RunSession): void {
+    const { run } = this;
+    if (!run || session !== this.running) return;
+    const now = performance.now();
+    run.countEdges(now);
+    this.showSignals();
+    const moment = `${session.tick}/${session.state}`;
+    const { at, of } = this.readings;
+    if (moment === of || (session.state === "running" && now - at < readingPause)) return;
+    this.readings = { at: now, of: moment };
+    this.panel.render();
+  }
+
+  /** A flash ends even when the run goes no further. */
+  frame(): void {
+    if (this.run) this.showSignals();
+  }
+
+  // Signals
+
+  shown(): ShownCircuit | null {
+    const session = this.running;
+    if (session?.pack.logic) {
+      return { doc: session.pack.logic, state: session.logicState(), session };
+    }
+    const { preview, previewDoc } = this.analysis;
+    return preview && previewDoc ? { doc: previewDoc, state: preview, session: null } : null;
+  }
+
+  private showSignals(): void {
+    const { editor } = this;
+    if (!editor) return;
+    const shown = this.shown();
+    const flashes = this.run?.flashing(performance.now()) ?? new Set();
+    const pending = shown?.session?.pending ?? {};
+    const view = this.drawn3d && this.chosenView === "3d" ? this.context.host.view() : undefined;
+    const from = [
+      ...[shown?.doc, shown?.state, view && this.loads3d],
+      ...[[...flashes].join(), JSON.stringify(pending)],
+    ];
+    if (from.every((source, i) => source === this.signalsFrom[i])) return;
+    this.signalsFrom = from;
+
+    // an input shows at once how it was set, whenever the run takes it
+    const value = (signal: string) =>
+      (Object.hasOwn(pending, signal) ? pending[signal] : undefined) ??
+      logicSignalValue(shown?.doc ?? null, shown?.state, signal);
+    const known = new Set(shown?.doc.components.map(({ id }) => id));
+    editor.setSignals(shown && { value, known, flashes });
+    const edges = new Set([...flashes].map(edgeSignal));
+    view?.applySignals(signal => (edges.has(signal) ? 1 : value(signal)));
+  }
+
+  logicSource(): LogicCardSource | null {
+    const shown = this.shown();
+    if (!shown) return null;
+    const { doc, state, session } = shown;
+    return {
+      doc,
+      state,
+      pending: session?.pending ?? {},
+      running: session?.state === "running",
+      name: ({ id }) => this.texts.labelOf(id),
+      settable: ({ kind }) => kind !== "button" && this.model.allowed("set"),
+    };
+  }
+
+  // The 3D view
+
+  get view(): "2d" | "3d" {
+    return this.chosenView;
+  }
+
+  /** Under the board the 3D view stays as it was; when it is seen, it has to be right. */
+  set view(view: "2d" | "3d") {
+    this.chosenView = view;
+    if (view === "3d" && this.drawn3d !== this.model.design) this.redraw3d();
+  }
+
+  private schedule3d(): void {
+    clearTimeout(this.timer3d);
+    if (!this.editor || this.chosenView !== "3d") return;
+    this.timer3d = setTimeout(() => this.redraw3d(), rest3d);
+  }
+
+  private redraw3d(): void {
+    this.refresh3d().catch((error: unknown) => {
+      console.error("the circuit could not be drawn in 3D:", error);
+    });
+  }
+
+  async refresh3d(): Promise<void> {
+    clearTimeout(this.timer3d);
+    const view = this.context.host.view();
+    if (!view) return;
+    const { design, offer } = this.model;
+    const keepCamera = this.drawn3d !== null;
+    const load = ++this.loads3d;
+    const scene = logicScene(design, this.spec, offer);
+    await view.load({ scene, files: new Map() }, [], [], { keepCamera });
+    if (load !== this.loads3d) return;
+    this.drawn3d = design;
+    this.showSignals();
+  }
+
+  // What is kept and read
+
+  state() {
+    return {
+      // a part is never dragged to where it may not be
+      design: structuredClone(this.model.design),
+      challenges: structuredClone(this.tasks.solved),
+      view: this.chosenView,
+    };
+  }
+
+  snapshot(): object {
+    this.catchUp();
+    const { model, analysis, editor, tasks, outcomes, analyses } = this;
+    const { selected, pending, placing, reconnect, canUndo, canRedo, fromExample } = model;
+    const { ok, signature, logic, complete } = analysis.compiled;
+    const shown = this.shown();
+    const session = this.running;
+    return {
+      ...this.state(),
+      ...{ selected, pending, placing, reconnect, canUndo, canRedo, fromExample },
+      ...{ ok, signature, logic, complete, issues: analysis.issues, outcomes, analyses },
+      shown: shown && {
+        doc: shown.doc,
+        state: shown.state,
+        running: session?.state === "running",
+        time: session ? session.tick * session.timeStep : 0,
+        fromRun: session !== undefined,
+      },
+      drawn2d: editor?.drawnStates() ?? null,
+      drawn3d: this.context.host.view()?.signalStates() ?? {},
+      checks: Object.fromEntries(tasks.list.map(({ id }) => [id, tasks.result(id) ?? null])),
+      zoom: editor?.zoomLevel ?? 0,
+      run: session && {
+        state: session.state,
+        tick: session.tick,
+        inputEvents: session.inputEvents,
+        record: session.state === "stopped" ? session.record() : null,
+      },
+    };
+  }
+
+  readonly automation: EditorAutomation = {
+    pointOf: target => this.editor?.screenOf(placeOf(target)) ?? null,
+    load: design => this.model.load(design as LogicDesign),
+  };
+}
+
+const inputsOf = ({ parts, ports = [] }: BuilderIssue) =>
+  ports.map(port => `${parts[0] ?? ""}.${port}`);
+
+/** A target as the board marks it, or a place written as "x,y". */
+function placeOf({
+  kind,
+  id = "",
+  part = "",
+  port = "",
+  board = "",
+}: BoardTarget): LogicBoardPlace {
+  if (kind === "port") return { port: { part, port } as LogicPortRef };
+  if (kind === "part") return { part: id };
+  if (kind === "wire") return { wire: id };
+  const [x = Number.NaN, y = Number.NaN] = board.split(",").map(Number);
+  return { board: [x, y] };
+}

@@ -1,0 +1,273 @@
+import { html, nothing, render } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { logicMeasurementIds } from "../../../../core/src/builders/logic/labPack.ts";
+import {
+  clockPeriods,
+  hasInputCount,
+  logicInputRange,
+} from "../../../../core/src/builders/logic/offer.ts";
+import type { LogicComponent } from "../../../../core/src/documents/logic.ts";
+import type {
+  LogicChallenge,
+  LogicDesignWire,
+  LogicPaletteItem,
+  LogicPart,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { RunSession } from "../../../../core/src/run/session.ts";
+import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
+import { setHidden } from "../../../page/dom.ts";
+import type { LogicEditor } from "./logicEditor.ts";
+import type { LogicTexts } from "./logicTexts.ts";
+
+const cards = ["bChallenges", "bExamples", "bSelected", "bResults"];
+
+/** The cards beside the board: the challenges, the selected thing, and what the circuit does. */
+export class LogicPanel {
+  /** The learner asked for the card of the selected thing; one that is just made needs none. */
+  private isOpen = false;
+
+  constructor(
+    private readonly editor: LogicEditor,
+    private readonly texts: LogicTexts,
+    private readonly element: (id: string) => HTMLElement,
+    private readonly idPrefix: string,
+  ) {}
+
+  open(): void {
+    this.isOpen = true;
+  }
+
+  close(): void {
+    this.isOpen = false;
+  }
+
+  render(): void {
+    if (!this.editor.editor) return;
+    const { element } = this;
+    render(this.challenges(), element("bChallenges"));
+    this.renderExamples();
+    const selection = this.isOpen ? this.selection() : undefined;
+    render(selection ?? nothing, element("bSelected"));
+    setHidden(element("bSelectedCard"), selection === undefined);
+    render(this.results(), element("bResults"));
+  }
+
+  destroy(): void {
+    for (const id of cards) render(nothing, this.element(id));
+    setHidden(this.element("bSelectedCard"), true);
+  }
+
+  private id(name: string): string {
+    return this.idPrefix + name;
+  }
+
+  // The challenges
+
+  private challenges() {
+    const { list } = this.editor.tasks;
+    if (list.length === 0) return nothing;
+    return html`<ol class="challenges">${list.map(challenge => this.challenge(challenge))}</ol>`;
+  }
+
+  private challenge({ id, titleKey, textKey, hintKey }: LogicChallenge) {
+    const { editor, texts } = this;
+    const { tasks } = editor;
+    const record = tasks.record(id);
+    const alone = record?.assisted === false;
+    const state = !record ? "" : alone ? "done" : "done assisted";
+    return html`<li id=${this.id(`ch_${id}`)} class="challenge ${state}">
+      <b>${record ? "✓ " : ""}${texts.ofPack(titleKey)}</b>
+      <p>${texts.ofPack(textKey)}</p>
+      ${record ? html`<small>${texts.text(alone ? "done" : "doneAssisted")}</small>` : nothing}
+      ${
+        alone
+          ? nothing
+          : html`<button id=${this.id(`lc_${id}`)} type="button" class="btn"
+              @click=${() => editor.check(id)}>${texts.text("lb_check")}</button>`
+      }
+      ${
+        tasks.asked.has(id) && !alone
+          ? html`<p id=${this.id(`lcr_${id}`)} class="note check-reason" role="status"
+            >${editor.reason(id)}</p>`
+          : nothing
+      }
+      ${
+        hintKey === undefined || alone
+          ? nothing
+          : html`<details>
+              <summary>${texts.text("hint")}</summary>
+              <p>${texts.ofPack(hintKey)}</p>
+            </details>`
+      }
+    </li>`;
+  }
+
+  private renderExamples(): void {
+    const { texts } = this;
+    const { examples = [] } = this.editor.spec;
+    const list = this.element("bExamples");
+    setHidden(list, examples.length === 0);
+    list.ariaLabel = texts.text("showExample");
+    render(
+      html`<option value="">${texts.text("showExample")}</option>
+        ${examples.map(({ id, titleKey }) => html`<option value=${id}>${texts.ofPack(titleKey)}</option>`)}`,
+      list,
+    );
+  }
+
+  // The selected thing
+
+  private selection() {
+    const { model } = this.editor;
+    const { selected } = model;
+    if (selected?.kind === "wire") {
+      const wire = model.wire(selected.id);
+      return wire && this.wire(wire);
+    }
+    const part = selected && model.part(selected.id);
+    const item = part && model.offer.byId.get(part.item);
+    return item && this.part(part, item);
+  }
+
+  /** Without anything to read or to set there is no card, which would only cover the task. */
+  private part(part: LogicPart, item: LogicPaletteItem) {
+    const { texts } = this;
+    const { hintKey, labelKey, type } = item;
+    const setting = this.setting(part, item);
+    const why = this.why(part);
+    if (hintKey === undefined && !setting && !why) return undefined;
+    return html`<b class="card-title"
+        >${texts.label(part)}${labelKey === undefined ? "" : ` – ${texts.typeName(type)}`}</b>
+      ${hintKey === undefined ? nothing : html`<p class="card-note">${texts.ofPack(hintKey)}</p>`}
+      ${setting ?? nothing}
+      ${why ?? nothing}`;
+  }
+
+  /** What can be set of a part, if anything; switches and sensors are set by a tap on them. */
+  private setting({ id, inputs = 2, period }: LogicPart, item: LogicPaletteItem) {
+    const { texts } = this;
+    const { model } = this.editor;
+    const [fewest, most] = logicInputRange(item);
+    if (hasInputCount(item.type) && fewest < most) {
+      const counts = Array.from({ length: most - fewest + 1 }, (_, i) => fewest + i);
+      return this.choice("lbInputs", "lb_inputs", counts, inputs, formatPlainNumber, count =>
+        model.setInputs(id, count),
+      );
+    }
+    const usual = item.period?.default;
+    if (item.type !== "clock" || usual === undefined) return undefined;
+    const inSeconds = (value: number) => texts.text("lb_seconds", { t: formatPlainNumber(value) });
+    return this.choice(
+      "lbPeriod",
+      "lb_period",
+      clockPeriods(item),
+      period ?? usual,
+      inSeconds,
+      value => model.setPeriod(id, value),
+    );
+  }
+
+  private choice(
+    name: string,
+    key: string,
+    options: readonly number[],
+    chosen: number,
+    write: (option: number) => string,
+    choose: (option: number) => void,
+  ) {
+    const id = this.id(name);
+    const fixed = !this.editor.model.allowed("set");
+    return html`<div class="card-row">
+      <label for=${id}>${this.texts.text(key)}</label>
+      <select id=${id} class="pick" ?disabled=${fixed} .value=${live(String(chosen))}
+        @change=${(event: Event) => choose(Number((event.currentTarget as HTMLSelectElement).value))}>
+        ${options.map(
+          option =>
+            html`<option value=${option} ?selected=${option === chosen}>${write(option)}</option>`,
+        )}
+      </select>
+    </div>`;
+  }
+
+  /** Why a selected lamp or siren is 0. */
+  private why({ id }: LogicPart) {
+    const shown = this.editor.shown();
+    const why = shown && this.texts.whyOff(shown.doc, shown.state).find(({ part }) => part === id);
+    return (
+      why && html`<p id=${this.id("lbWhyBox")} class="note why">${this.texts.whyLine(why)}</p>`
+    );
+  }
+
+  private wire(wire: LogicDesignWire) {
+    const { texts } = this;
+    const { model } = this.editor;
+    const movable = model.allowed("connect") && model.allowed("disconnect");
+    const mover = (id: string, key: string, end: "from" | "to") =>
+      html`<button id=${this.id(id)} type="button" class="btn" ?disabled=${!movable}
+        aria-pressed=${model.reconnect?.end === end}
+        @click=${() => this.editor.moveWire(end)}>${texts.text(key)}</button>`;
+    return html`<b class="card-title">${texts.text("lb_wire")}: ${texts.wireLabel(wire)}</b>
+      <div class="chips">
+        ${mover("lbMoveFrom", "lb_moveStart", "from")}
+        ${mover("lbMoveTo", "lb_moveEnd", "to")}
+      </div>`;
+  }
+
+  // What the circuit does
+
+  private results() {
+    const { editor, texts } = this;
+    const { analysis, attempted, restarted } = editor;
+    const shown = editor.shown();
+    const session = shown?.session ?? null;
+    const note = (id: string, text: string) => html`<p id=${this.id(id)} class="note">${text}</p>`;
+    const urgent = ({ severity, code }: (typeof analysis.issues)[number]) =>
+      severity === "error" && (attempted || code === "combinational_loop");
+    return html`${restarted && !session ? note("lbRestarted", texts.text("lb_restarted")) : nothing}
+      ${note("lbState", shown ? this.stateLine(session) : texts.text("lb_noValues"))}
+      ${analysis.issues.map(
+        issue =>
+          html`<p id=${this.id(`lbi_${issue.code}`)} class=${urgent(issue) ? "errbox" : "note"}
+          >${texts.issue(issue)}</p>`,
+      )}
+      ${
+        shown
+          ? texts
+              .whyOff(shown.doc, shown.state)
+              .map(
+                why =>
+                  html`<p id=${this.id(`lbw_${why.part}`)} class="note why">${texts.whyLine(why)}</p>`,
+              )
+          : nothing
+      }
+      ${session && session.tick > 0 ? this.figures(session) : nothing}`;
+  }
+
+  private stateLine(session: RunSession | null): string {
+    const { texts } = this;
+    if (!session) return texts.text("lb_preview");
+    const at = texts.text("lb_runAt", { t: formatFixed(session.tick * session.timeStep, 2) });
+    return `${at} – ${texts.text(session.state === "running" ? "lb_running" : "lb_solution")}`;
+  }
+
+  private figures(session: RunSession) {
+    const { texts } = this;
+    const measured = session.measurements();
+    const count = (id: string) => formatPlainNumber(entryOf(measured, id) ?? 0);
+    const { high, rises, edges, ticks } = logicMeasurementIds;
+    const line = ({ id, type }: LogicComponent) => {
+      const part = texts.labelOf(id);
+      if (type === "output") {
+        const s = formatFixed(entryOf(measured, high(id)) ?? 0, 2);
+        return texts.text("lb_high", { part, s, n: count(rises(id)) });
+      }
+      if (type === "dff") return texts.text("lb_edges", { part, n: count(edges(id)) });
+      return type === "clock" ? texts.text("lb_ticks", { part, n: count(ticks(id)) }) : null;
+    };
+    const lines = (session.pack.logic?.components ?? []).map(line).filter(text => text !== null);
+    return html`<ul id=${this.id("lbRun")} class="plain">
+      ${lines.map(text => html`<li>${text}</li>`)}
+    </ul>`;
+  }
+}

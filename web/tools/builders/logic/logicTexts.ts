@@ -1,0 +1,239 @@
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import type { LogicChallengeResult } from "../../../../core/src/builders/logic/challenge.ts";
+import { maxLogicWires } from "../../../../core/src/builders/logic/offer.ts";
+import { type LogicTraceStep, traceLogicFault } from "../../../../core/src/builders/logic/trace.ts";
+import type { LogicComponent, LogicDocument } from "../../../../core/src/documents/logic.ts";
+import type {
+  LogicDesignWire,
+  LogicPaletteItem,
+  LogicPart,
+  LogicPartType,
+  LogicPortRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { joinPath } from "../../../i18n/languageTags.ts";
+import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { errorText } from "../../texts/refusals.ts";
+import type { LogicEditModel, LogicRefusal } from "./logicEditModel.ts";
+
+const portLetters: ReadonlyMap<string, string> = new Map([
+  ["a", "A"],
+  ["b", "B"],
+  ["c", "C"],
+  ["d", "D"],
+  ["clk", "C"],
+  ["q", "Q"],
+  ["nq", "Q̄"],
+  ["y", "Y"],
+]);
+
+const refusalKeys: Readonly<Record<LogicRefusal, string>> = {
+  not_allowed: "lb_notAllowed",
+  palette_max: "lb_paletteMax",
+  board_edge: "lb_boardEdge",
+  start_at_output: "lb_startOut",
+  two_outputs: "lb_twoOutputs",
+  two_inputs: "lb_twoInputs",
+  input_taken: "lb_inputTaken",
+  type_mismatch: "lb_typeMismatch",
+  same_port: "lb_cancelled",
+  wire_max: "lb_wireMax",
+};
+
+/** An output that is 0, and the reasons from it back to where they begin. */
+export interface WhyOff {
+  part: string;
+  lines: string[];
+}
+
+/** How the learner's parts, wires and faults are put into words. */
+export class LogicTexts {
+  constructor(
+    private readonly pack: LessonPack,
+    readonly lang: () => string,
+    private readonly model: LogicEditModel,
+  ) {}
+
+  text(key: string, vars?: Record<string, string | number>): string {
+    return labText(this.lang(), key, vars);
+  }
+
+  /** A text of the lesson's own. */
+  ofPack(key: string): string {
+    return packText(this.pack, key, this.lang());
+  }
+
+  // Names
+
+  typeName(type: LogicPartType): string {
+    return this.text(`lt_${type}`);
+  }
+
+  itemName({ type, labelKey }: LogicPaletteItem): string {
+    if (labelKey !== undefined) return this.ofPack(labelKey);
+    const name = this.typeName(type);
+    return name.charAt(0).toLocaleUpperCase(this.lang()) + name.slice(1);
+  }
+
+  /** The item with the name that a challenge gives it. */
+  private itemNamed(id: string): string {
+    const item = this.model.offer.byId.get(id);
+    return item ? this.itemName(item) : id;
+  }
+
+  /** Parts of which there may be several have numbers. */
+  label({ id, item }: LogicPart): string {
+    const entry = this.model.offer.byId.get(item);
+    if (!entry) return id;
+    const name = this.itemName(entry);
+    return entry.max > 1 ? `${name} ${id.replace(/^[a-z]+/, "")}`.trim() : name;
+  }
+
+  labelOf(id: string): string {
+    const part = this.model.part(id);
+    return part ? this.label(part) : id;
+  }
+
+  /** What is written inside a gate. */
+  gateWord(type: LogicPartType | undefined): string {
+    const isGate = type === "and" || type === "or" || type === "not" || type === "xor";
+    return isGate ? this.text(`lsym_${type}`) : "";
+  }
+
+  /** A part with a single port has no letter to tell it by. */
+  portLabel({ part, port }: LogicPortRef): string {
+    const { in: inputs, out: outputs } = this.model.portsOf(part);
+    const name = this.labelOf(part);
+    return inputs.length + outputs.length > 1 ? `${name} · ${letter(port)}` : name;
+  }
+
+  /** The arrow between its ends tells outputs from inputs, so only one of several has a letter. */
+  wireEnds({ from, to }: LogicDesignWire): { from: string; to: string } {
+    const end = ({ part, port }: LogicPortRef, side: "in" | "out") =>
+      this.model.portsOf(part)[side].length > 1
+        ? `${this.labelOf(part)} · ${letter(port)}`
+        : this.labelOf(part);
+    return { from: end(from, "out"), to: end(to, "in") };
+  }
+
+  wireLabel(wire: LogicDesignWire): string {
+    const { from, to } = this.wireEnds(wire);
+    return joinPath(this.lang(), [from, to]);
+  }
+
+  // Why not
+
+  refusal(
+    code: LogicRefusal,
+    about: { port?: LogicPortRef; item?: string | null | undefined } = {},
+  ): string {
+    const { model } = this;
+    const port = about.port ? this.portLabel(about.port) : "";
+    const most = model.offer.byId.get(about.item ?? "")?.max ?? 0;
+    return this.text(refusalKeys[code], {
+      port,
+      n: code === "wire_max" ? maxLogicWires(model.spec) : most,
+    });
+  }
+
+  issue({ code, parts, ports = [], detail = "" }: BuilderIssue): string {
+    const names = parts.map(id => this.labelOf(id));
+    const ring = code === "combinational_loop" || code === "feedback";
+    return this.text(`lbi_${code}`, {
+      parts: ring ? joinPath(this.lang(), [...names, ...names.slice(0, 1)]) : names.join(", "),
+      ports: ports.map(letter).join(", "),
+      detail,
+    });
+  }
+
+  /** What a check of a challenge has found. */
+  reason(result: LogicChallengeResult): string {
+    const { solved, missing, engine, failure, needsMemory } = result;
+    if (solved) return this.text("lbr_passed");
+    if (missing.length > 0) {
+      const items = missing.map(id => this.itemNamed(id)).join(", ");
+      return this.text("lbr_missing", { items });
+    }
+    if (engine) {
+      return this.text("lbr_engine", { detail: errorText(this.lang(), engineCode(engine.code)) });
+    }
+    if (!failure) return this.text("lbr_check");
+
+    const { trial, time, item, expected, got, kind, missedPulse, hintKey } = failure;
+    const inputs = Object.entries(failure.inputs).map(
+      ([id, value]) => `${this.itemNamed(id)} = ${formatPlainNumber(value)}`,
+    );
+    const sentences = [
+      this.text(kind === "rises" ? "lbr_rises" : "lbr_step", {
+        trial: trial + 1,
+        time: seconds(time),
+        inputs: inputs.join(", ") || "–",
+        item: this.itemNamed(item),
+        got: Number.isNaN(got) ? "?" : formatPlainNumber(got),
+        expected,
+      }),
+    ];
+    if (needsMemory) {
+      sentences.push(this.text("lbr_memory"));
+    } else if (missedPulse) {
+      const { width, period } = missedPulse;
+      sentences.push(
+        this.text("lbr_missed", {
+          item: this.itemNamed(missedPulse.item),
+          width: seconds(width),
+          period: Number.isNaN(period) ? "–" : seconds(period),
+        }),
+      );
+    }
+    if (hintKey !== undefined) sentences.push(this.ofPack(hintKey));
+    return sentences.join(" ");
+  }
+
+  // Why is it 0
+
+  /** Explains every lamp and siren of a circuit that is 0 now. */
+  whyOff(logic: LogicDocument, state: LogicSignals | null): WhyOff[] {
+    return logic.components
+      .filter(({ id, type }) => type === "output" && logicSignalValue(logic, state, id) === 0)
+      .map(({ id }) => ({
+        part: id,
+        lines: traceLogicFault(logic, state, id).map(step => this.blame(step)),
+      }));
+  }
+
+  whyLine({ part, lines }: WhyOff): string {
+    return [this.text("lbw_head", { part: this.labelOf(part) }), ...lines].join(" ");
+  }
+
+  private blame({ part, type, port, want, ports }: LogicTraceStep): string {
+    return this.text(blameKey(type, port, want, ports), {
+      part: this.labelOf(part),
+      ports: ports.map(letter).join(", "),
+    });
+  }
+}
+
+function blameKey(
+  type: LogicComponent["type"],
+  port: string,
+  want: number,
+  [blamed]: readonly string[],
+): string {
+  if (type === "output") return "lbw_output";
+  if (type === "dff") {
+    const wantedQ = port === "nq" ? 1 - want : want;
+    return `lbw_dff${wantedQ === 1 ? "" : "1"}_${blamed === "clk" ? "clk" : "d"}`;
+  }
+  return `lbw_${type}${want === 1 ? "" : "1"}`;
+}
+
+const letter = (port: string) => portLetters.get(port) ?? port;
+
+/** The texts of refusals go by the codes that the page gets from a run. */
+const engineCode = (code: string) => `ENGINE_${code.toUpperCase()}`;
+
+/** Seconds that a calculation has missed by their last digits. */
+const seconds = (value: number) => formatPlainNumber(roundTo(value, 3));
