@@ -102,6 +102,7 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
       scale: temperatureScaleFormat,
       chart: temperatureChart,
       editorCharts: true,
+      panel: () => import("./thermal/panel.ts"),
     },
   ],
   ["optics", { scene: opticsScene, shows: "state", panel: () => import("./optics/panel.ts") }],

@@ -42,6 +42,43 @@ export function thermalObjectNamer(
   return name;
 }
 
+/** Values of the whole network, and with a colon those of one thing of a kind. */
+const valueTexts: ReadonlyMap<string, readonly [key: string, kind?: ThermalObject]> = new Map([
+  ["time", ["time"]],
+  ["total_mass", ["total_mass"]],
+  ["max_temperature", ["max_all"]],
+  ["min_temperature", ["min_all"]],
+  ["heat_loss", ["heat_loss"]],
+  ["energy_heaters", ["energy_heaters"]],
+  ["energy_stored", ["energy_stored"]],
+  ["energy_out", ["energy_out"]],
+  ["energy_error", ["energy_error"]],
+  ["temperature:", ["temperature", "body"]],
+  ["max_temperature:", ["max", "body"]],
+  ["min_temperature:", ["min", "body"]],
+  ["capacity:", ["capacity", "body"]],
+  ["net_heat:", ["net", "body"]],
+  ["time_constant:", ["tau", "body"]],
+  ["steady_temperature:", ["steady", "body"]],
+  ["heat_flow:", ["flow", "link"]],
+  ["heat:", ["heat", "link"]],
+  ["resistance:", ["resistance", "link"]],
+  ["conductance:", ["conductance", "link"]],
+  ["power:", ["power", "heater"]],
+  ["energy:", ["energy", "heater"]],
+  ["reading:", ["reading", "sensor"]],
+  ["reached:", ["reached", "sensor"]],
+]);
+
+/** The name of a value that the thermal engine reports; an unknown one keeps its key. */
+export function thermalValueLabel(valueKey: string, lang: string, name: ThermalNamer): string {
+  const ofThing = valueKey.indexOf(":") + 1;
+  const [key, kind] = valueTexts.get(ofThing ? valueKey.slice(0, ofThing) : valueKey) ?? [];
+  if (key === undefined) return valueKey;
+  const vars = kind && { name: name(kind, valueKey.slice(ofThing)) };
+  return labText(lang, `dv_th_${key}`, vars);
+}
+
 /** Says in the learner's language which body would get too hot or cold; null for any other error. */
 export function thermalEngineError(
   code: string,

@@ -1,0 +1,620 @@
+import { nothing, render, svg } from "lit-html";
+import {
+  ambient,
+  type ThermalBody,
+  type ThermalDesign,
+  type ThermalHeater,
+  type ThermalLink,
+  type ThermalSensor,
+} from "../../../../core/src/engines/thermal/document.ts";
+import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
+import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import type { Rgb } from "../../stage/materials.ts";
+import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { cssColour, rampColour } from "../colourRamp.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import {
+  type HeatLayout,
+  type HeatLine,
+  layOutHeat,
+  layoutUnit,
+  type Point,
+} from "./heatLayout.ts";
+import { type ThermalNamer, temperatureText } from "./texts.ts";
+import type { ThermalEditModel } from "./thermalEditModel.ts";
+
+export interface HeatWords extends BoardVoice {
+  readonly name: ThermalNamer;
+  watts(value: number): string;
+  /** What a body is made of, and how much of it there is. */
+  substance(body: ThermalBody): string;
+  surroundings(celsius: number): string;
+}
+
+const reach = { touch: 16, other: 5 }; // px around a body
+const largestUnit = 88; // px; a small network doesn't fill a large screen
+const leastFlow = 0.005; // W; less would be written as 0
+const grey: Rgb = [0.6, 0.62, 0.65];
+const letterWidth = 0.6; // of the font's size, on average
+
+/** The drawing of a heat network: bodies in a room, and the walls through which heat passes. */
+export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
+  private readonly words: HeatWords;
+  private laidOut: { design: object; before: object; layout: HeatLayout } | undefined;
+  /** The design without what is being dragged. */
+  private atRest: ThermalDesign | undefined;
+  private framed: Box | undefined;
+  /** The heat path that is being drawn. */
+  private band: { from: string; to: Point } | null = null;
+  /** The thermometer that is being carried to another body, by its tip. */
+  private carried: { id: string; tip: Point } | null = null;
+
+  constructor(container: HTMLElement, ed: ThermalEditModel, words: HeatWords, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}thermalSvg`,
+      label: "thermal network editor",
+      layers: ["heat"],
+      board: () => {
+        const { x0, y0, x1, y1 } = this.layout.room;
+        return [x1 - x0, y1 - y0] as const;
+      },
+      closest: 2,
+    };
+    super(container, options, ed, words);
+    this.words = words;
+    this.root.addEventListener("pointermove", event => this.hover(event));
+    this.root.addEventListener("pointerleave", () => this.stretch(null));
+    this.fit();
+  }
+
+  private get layout(): HeatLayout {
+    const { model, design } = this.ed;
+    if (!model.dragging) this.atRest = design;
+    const before = this.atRest ?? design;
+    const { laidOut } = this;
+    if (laidOut?.design === design && laidOut.before === before) return laidOut.layout;
+    const layout = layOutHeat(design, before, layoutUnit(model.start.bodies));
+    this.laidOut = { design, before, layout };
+    return layout;
+  }
+
+  override fit(): void {
+    const { room, unit } = this.layout;
+    this.framed = room;
+    const around = { top: 26, side: 10, bottom: 10 };
+    const { clientWidth, clientHeight } = this.root;
+    const widest = Math.max(room.x1 - room.x0, ((clientWidth - 20) * unit) / largestUnit);
+    const free = clientHeight - this.clearance() - 36;
+    const highest = Math.max(room.y1 - room.y0, (free * unit) / largestUnit);
+    const [x, y] = [(room.x0 + room.x1) / 2, (room.y0 + room.y1) / 2];
+    this.frame([x - widest / 2, y - highest / 2, x + widest / 2, y + highest / 2], around);
+  }
+
+  override cursorArea(): readonly [number, number, number, number] {
+    const { room, unit } = this.layout;
+    return [room.x0, room.y0 - 0.3 * unit, room.x1, room.y1];
+  }
+
+  override cursorStep(): number {
+    return Math.max(0.5, Math.round(2 * this.layout.unit) / 2);
+  }
+
+  /** The surroundings are on all sides; the keyboard meets them at the top. */
+  override extraStops(): KeyboardStop[] {
+    if (!this.ed.design.ambient) return [];
+    const { room } = this.layout;
+    const target = { kind: ambient, id: ambient };
+    return [{ target, x: (room.x0 + room.x1) / 2, y: room.y0 - this.px(8) }];
+  }
+
+  // Pointing
+
+  private bodyNear({ clientX, clientY, pointerType }: BoardEvent): string | undefined {
+    const [x, y] = this.toBoard(clientX, clientY);
+    let nearest: string | undefined;
+    let least = this.px(pointerType === "touch" ? reach.touch : reach.other);
+    for (const [id, { x0, y0, x1, y1 }] of this.layout.bodies) {
+      const distance = Math.hypot(Math.max(x0 - x, 0, x - x1), Math.max(y0 - y, 0, y - y1));
+      if (distance > least) continue;
+      nearest = id;
+      least = distance;
+    }
+    return nearest;
+  }
+
+  private isOutside({ clientX, clientY }: BoardEvent): boolean {
+    const [x, y] = this.toBoard(clientX, clientY);
+    const { x0, y0, x1, y1 } = this.layout.room;
+    return this.ed.design.ambient !== undefined && (x < x0 || x > x1 || y < y0 || y > y1);
+  }
+
+  /** The body or the surroundings under a pointer, whatever is drawn over them. */
+  private endAt(event: BoardEvent): string | undefined {
+    return this.bodyNear(event) ?? (this.isOutside(event) ? ambient : undefined);
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    const found = super.pick(event);
+    const { tool } = this.ed;
+    if (tool === "sensor" && found.kind === "sensor") return found;
+    const bare = !found.kind || found.kind === "board" || found.kind === ambient;
+    if (tool === "select" && !bare) return found;
+    const end = this.endAt(event);
+    if (end === undefined) return { kind: "board" };
+    return { kind: end === ambient ? ambient : "body", id: end };
+  }
+
+  override dragKind({ kind }: BoardTarget): DragKind | null {
+    const { ed } = this;
+    if (ed.tool === "link") return kind === "body" || kind === ambient ? "custom" : "pan";
+    if (kind === "sensor") return ed.offers("sensor") ? "drag" : "pan";
+    return kind === "body" && ed.tool === "select" && ed.allowed("move") ? "drag" : "pan";
+  }
+
+  protected override grab({ id = "" }: BoardTarget): Point | undefined {
+    const body = this.ed.body(id);
+    return body && this.ed.beginMove(id) ? [body.x, body.y] : undefined;
+  }
+
+  protected override carry({ id = "" }: BoardTarget, x: number, y: number): void {
+    this.ed.dragMove(id, x, y);
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    if (!this.follow(target, [x, y])) super.dragStart(target, x, y);
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    if (!this.follow(target, [x, y])) super.dragMove(target, x, y, event);
+  }
+
+  /** What only the drawing knows of until it is let go. */
+  private follow({ kind, id = "" }: BoardTarget, to: Point): boolean {
+    if (this.ed.tool === "link") this.stretch({ from: id, to });
+    else if (kind === "sensor") {
+      this.carried = { id, tip: to };
+      this.draw();
+    } else return false;
+    return true;
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    const { ed, words } = this;
+    const { kind, id = "" } = target;
+    if (ed.tool === "link") {
+      this.stretch(null);
+      const end = event && this.endAt(event);
+      if (end && end !== id && words.attempt(() => ed.join(id, end))) words.say("th_link_added");
+    } else if (kind === "sensor") {
+      this.carried = null;
+      this.draw();
+      const body = event && this.bodyNear(event);
+      if (body) this.moveSensor(id, body);
+    } else super.dragEnd(target, event);
+  }
+
+  private moveSensor(sensor: string, body: string): void {
+    const { ed, words } = this;
+    if (words.attempt(() => ed.moveSensor(sensor, body))) words.say("th_sensor_moved");
+  }
+
+  /** With a mouse, the path that was begun follows the pointer between its two taps. */
+  private hover(event: PointerEvent): void {
+    const from = this.ed.pendingEnd;
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
+    else this.stretch(null);
+  }
+
+  private stretch(band: HeatBoard["band"]): void {
+    if (!band && !this.band) return;
+    this.band = band;
+    this.draw();
+  }
+
+  override tap({ kind = "", id = "" }: BoardTarget, _event: BoardEvent): void {
+    const { ed, words } = this;
+    if (ed.tool === "link") {
+      if (kind !== "body" && kind !== ambient) {
+        words.say(ed.pendingEnd === null ? "th_link_tapBody" : "th_link_first");
+        return;
+      }
+      const result = words.attempt(() => ed.tapForLink(id));
+      if (result !== "refused") words.say(`th_link_${result}`);
+      if (ed.pendingEnd === null) this.stretch(null);
+    } else if (ed.tool === "sensor") {
+      if (kind === "body") this.moveSensor(ed.currentSensor ?? "", id);
+      else {
+        if (kind === "sensor") ed.select({ kind, id });
+        words.say("th_sensor_tapBody");
+      }
+    } else ed.select(kind && kind !== "board" ? { kind, id } : null);
+  }
+
+  // Drawing
+
+  /** The temperatures of a run; the learner sees them once it has been asked for. */
+  private get outcome(): ThermalReport | null {
+    const { state, checked, running } = this.report;
+    return checked || running ? state : null;
+  }
+
+  /** A size on the screen that grows with the drawing, within bounds. */
+  private size(units: number, least: number, most: number): number {
+    return this.px(Math.min(Math.max(units * this.layout.unit * this.scale, least), most));
+  }
+
+  /** A large network on a small screen has room for the temperatures alone until it is enlarged. */
+  private get isTiny(): boolean {
+    return this.layout.unit * this.scale < 18;
+  }
+
+  protected override draw(): void {
+    const { vb, ed, layout } = this;
+    const { room } = layout;
+    const { design } = ed;
+    // a room that has outgrown the picture is framed anew, unless the learner has chosen the view
+    const grown = room.x0 < vb.x || room.y0 < vb.y || room.x1 > vb.x + vb.w;
+    const cut = grown || room.y1 > vb.y + vb.h;
+    if (cut && this.untouched && !ed.model.dragging && this.framed !== room) {
+      this.fit();
+      return;
+    }
+    render(
+      svg`
+        ${this.drawRoom(design)}
+        ${design.links.map(link => this.drawPath(link))}
+        ${this.drawBand()}
+        ${design.bodies.map(body => this.drawBody(body))}
+        ${this.drawFlowLabels(design)}`,
+      this.layers.get("heat")!,
+    );
+  }
+
+  private drawRoom({ ambient: air }: ThermalDesign) {
+    const { vb, ed, words } = this;
+    const { room, unit } = this.layout;
+    const all = (cls: string, kind: string) => svg`<rect class=${cls} data-kind=${kind}
+      data-id=${kind === ambient ? ambient : nothing} x=${vb.x - vb.w} y=${vb.y - vb.h}
+      width=${3 * vb.w} height=${3 * vb.h} />`;
+    if (!air) return all("paper", "board");
+    const colour = this.colourAt(air.temperature);
+    const chosen = ed.isSelected(ambient, ambient) || ed.pendingEnd === ambient;
+    return svg`${all("air", ambient)}
+      ${colour ? svg`<rect class="air-colour" x=${vb.x - vb.w} y=${vb.y - vb.h} width=${3 * vb.w} height=${3 * vb.h} fill=${cssColour(tinted(colour, 0.35))} />` : nothing}
+      <rect class="paper room ${chosen ? "selected" : ""}" data-kind="board" x=${room.x0} y=${room.y0}
+        width=${room.x1 - room.x0} height=${room.y1 - room.y0} rx=${0.25 * unit} />
+      <text class="air-label" x=${(room.x0 + room.x1) / 2} y=${room.y0 - this.px(9)}
+        text-anchor="middle" font-size=${this.px(14)}>${words.surroundings(air.temperature)}</text>`;
+  }
+
+  private colourAt(celsius: number | undefined): Rgb | undefined {
+    const { scale } = this.outcome ?? {};
+    return scale && celsius !== undefined ? rampColour(celsius, ...scale) : undefined;
+  }
+
+  private materialColour(id: string): Rgb {
+    return this.ed.design.materials.find(material => material.id === id)?.color ?? grey;
+  }
+
+  private drawPath(link: ThermalLink) {
+    const line = this.layout.paths.get(link.id);
+    if (!line) return nothing;
+    const { id } = link;
+    const points = line.points.map(point => point.join(",")).join(" ");
+    const flow = entryOf(this.outcome?.flows, id) ?? 0;
+    const chosen = this.ed.isSelected("link", id);
+    return svg`
+      ${chosen ? svg`<polyline class="halo" points=${points} stroke-width=${this.px(18)} />` : nothing}
+      <polyline class="heat-path" data-link=${id} points=${points} stroke-width=${this.px(4)} />
+      ${Math.abs(flow) > leastFlow ? this.drawFlow(line, flow) : nothing}
+      ${this.drawWall(link, line, chosen)}
+      <polyline class="hit" data-kind="link" data-id=${id} points=${points}
+        stroke-width=${Math.max(this.px(26), 0.8 * this.layout.unit)} />`;
+  }
+
+  /** An arrow into what gets the heat; the more heat, the thicker. */
+  private drawFlow({ points }: HeatLine, flow: number) {
+    const way = flow > 0 ? points : [...points].reverse();
+    const width = this.px(Math.min(2.5 + 2 * Math.log10(1 + Math.abs(flow)), 11));
+    const [tip, before] = [way.at(-1), way.at(-2)];
+    if (!tip || !before) return nothing;
+    const long = width + this.px(7);
+    const half = width / 2 + this.px(4);
+    const length = Math.hypot(tip[0] - before[0], tip[1] - before[1]) || 1;
+    const [ux, uy] = [(tip[0] - before[0]) / length, (tip[1] - before[1]) / length];
+    const neck: Point = [tip[0] - ux * long, tip[1] - uy * long];
+    const head = [
+      tip,
+      [neck[0] - uy * half, neck[1] + ux * half],
+      [neck[0] + uy * half, neck[1] - ux * half],
+    ];
+    const shaft = [...way.filter(([x, y]) => Math.hypot(x - tip[0], y - tip[1]) > long), neck];
+    return svg`<polyline class="heat-flow" points=${shaft.map(point => point.join(",")).join(" ")}
+        stroke-width=${width} />
+      <path class="heat-head" d="M${head.map(point => point.join(" ")).join("L")}Z" />`;
+  }
+
+  /** The layers cut through, each in its material's colour, and waves where air or water touches them. */
+  private drawWall(link: ThermalLink, line: HeatLine, chosen: boolean) {
+    const { unit } = this.layout;
+    const { layers = [], film } = link;
+    const widths = layers.map(({ thickness }) => 0.14 + 0.14 * Math.log10(1 + thickness));
+    const surface = film === undefined ? 0 : 0.34;
+    const total = widths.reduce((sum, width) => sum + width, surface) * unit;
+    const fitting = Math.min(1, (0.7 * line.length) / (total || 1)) * unit;
+    const half = 0.45 * unit;
+    const [ux, uy] = line.along;
+    const turn = (Math.atan2(uy, ux) * 180) / Math.PI;
+    let at = (-total / unit / 2) * fitting;
+    const waves = () => {
+      const from = at;
+      at += surface * fitting;
+      if (film === undefined) return nothing;
+      const bend = half / 3;
+      const wave = `q${bend / 2} ${bend / 2} 0 ${bend}${`t0 ${bend}`.repeat(5)}`;
+      return [0.33, 0.75].map(
+        share => svg`<path class="film"
+          d="M${from + share * surface * fitting} ${-half}${wave}" />`,
+      );
+    };
+    // the surface is on the side of the surroundings
+    const before = link.a === ambient ? waves() : nothing;
+    const drawn = layers.map(({ material }, i) => {
+      const width = (widths[i] ?? 0) * fitting;
+      const x = at;
+      at += width;
+      return svg`<rect class="layer ${chosen ? "selected" : ""}" x=${x} y=${-half} width=${width}
+        height=${2 * half} fill=${cssColour(this.materialColour(material))} />`;
+    });
+    return svg`<g class="wall" transform="translate(${line.middle.join(" ")}) rotate(${turn})">
+      ${before}${drawn}${link.a === ambient ? nothing : waves()}</g>`;
+  }
+
+  /** Each flow beside its wall, where it covers nothing; the card tells of one without room. */
+  private drawFlowLabels({ links, sensors = [] }: ThermalDesign) {
+    const { outcome, vb, words } = this;
+    if (!outcome) return nothing;
+    const { paths, bodies, unit } = this.layout;
+    const font = this.size(0.3, 12.5, 16);
+    const around = (middle: Point, rx: number, ry: number): Box => ({
+      x0: middle[0] - rx,
+      y0: middle[1] - ry,
+      x1: middle[0] + rx,
+      y1: middle[1] + ry,
+    });
+    const taken = [
+      // with the heaters under them
+      ...[...bodies.values()].map(box => ({ ...box, y1: box.y1 + 0.35 * unit })),
+      ...[...paths.values()].map(({ middle, along: [ux, uy] }) =>
+        around(middle, (0.2 + 0.25 * Math.abs(uy)) * unit, (0.2 + 0.25 * Math.abs(ux)) * unit),
+      ),
+      ...sensors.flatMap(({ body }) => {
+        const box = bodies.get(body);
+        return box ? [{ x0: box.x1 - 0.6 * unit, x1: box.x1, y0: box.y0 - unit, y1: box.y0 }] : [];
+      }),
+    ];
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    return links.map(({ id }) => {
+      const line = paths.get(id);
+      const flow = Math.abs(entryOf(outcome.flows, id) ?? 0);
+      if (!line || flow <= leastFlow) return nothing;
+      const text = words.watts(flow);
+      const [rx, ry] = [(letterWidth * font * text.length) / 2, 0.55 * font];
+      const [nx, ny] = [-line.along[1], line.along[0]];
+      const off = 0.5 * unit + Math.abs(nx) * rx + Math.abs(ny) * ry;
+      const side = nx + 0.5 * -ny >= 0 ? 1 : -1;
+      const places = [side, -side].flatMap(way =>
+        [0, 0.25, -0.25].map((share): Point => {
+          const along = share * line.length;
+          return [
+            line.middle[0] + nx * off * way + line.along[0] * along,
+            line.middle[1] + ny * off * way + line.along[1] * along,
+          ];
+        }),
+      );
+      const boxes = places.map(place => around(place, rx, ry));
+      const best = chooseLabelBox(boxes, taken, frame);
+      const [place, box] = [places[best], boxes[best]];
+      if (!place || !box) return nothing;
+      if (taken.some(other => overlap(box, other) > 0.2 * rx * ry)) return nothing;
+      taken.push(box);
+      return svg`<text class="flow-label answer" x=${place[0]} y=${place[1] + 0.35 * font}
+        text-anchor="middle" font-size=${font}>${text}</text>`;
+    });
+  }
+
+  private drawBand() {
+    if (!this.band) return nothing;
+    const { from, to } = this.band;
+    const { bodies, room } = this.layout;
+    const box = bodies.get(from);
+    const start: Point = box
+      ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2]
+      : nearestOnWall(room, to);
+    return svg`<line class="band" x1=${start[0]} y1=${start[1]} x2=${to[0]} y2=${to[1]} />`;
+  }
+
+  // Bodies
+
+  private drawBody(body: ThermalBody) {
+    const { ed, outcome, words } = this;
+    const { id, initial, fixed = false } = body;
+    const box = this.layout.bodies.get(id);
+    if (!box) return nothing;
+    const { unit } = this.layout;
+    const { x0, y0, x1, y1 } = box;
+    const [width, height] = [x1 - x0, y1 - y0];
+    const now = entryOf(outcome?.temperatures, id);
+    const chosen = ed.isSelected("body", id) || ed.pendingEnd === id || this.isAimedAt(id, box);
+    const hot = readOverheating(this.report.error?.message ?? "")?.body === id;
+    const cls = ["body", fixed && "fixed", chosen && "selected", hot && "fault"].filter(Boolean);
+    const colour = this.colourAt(now) ?? tinted(this.materialColour(body.material), 0.4);
+    const { heaters = [], sensors = [] } = ed.design;
+    const on = (thing: { body: string }) => thing.body === id;
+    const halo = this.px(6);
+    return svg`
+      ${chosen ? svg`<rect class="halo" x=${x0 - halo} y=${y0 - halo} width=${width + 2 * halo} height=${height + 2 * halo} rx=${0.2 * unit + halo} />` : nothing}
+      <rect class=${cls.join(" ")} data-kind="body" data-id=${id} x=${x0} y=${y0} width=${width}
+        height=${height} rx=${0.2 * unit} fill=${cssColour(colour)} />
+      ${fixed ? this.drawLock(x0, y0) : nothing}
+      <g class="body-text ${isDark(colour) ? "on-dark" : ""}">${this.drawBodyText(
+        { ...box, y1: heaters.some(on) ? y1 - 0.15 * unit : y1 },
+        words.name("body", id),
+        { text: temperatureText(now ?? initial), answer: now !== undefined },
+        words.substance(body),
+      )}</g>
+      ${heaters.filter(on).map((heater, i) => this.drawHeater(heater, box, i))}
+      ${sensors.filter(on).map((sensor, i) => this.drawSensor(sensor, box, i))}`;
+  }
+
+  /** Whether a path or a thermometer would end here if it were let go. */
+  private isAimedAt(id: string, { x0, y0, x1, y1 }: Box): boolean {
+    const [x, y] = this.band?.to ?? this.carried?.tip ?? [Number.NaN, Number.NaN];
+    return id !== this.band?.from && x >= x0 && x <= x1 && y >= y0 && y <= y1;
+  }
+
+  private drawBodyText(
+    { x0, y0, x1, y1 }: Box,
+    name: string,
+    temperature: { text: string; answer: boolean },
+    substance: string,
+  ) {
+    const width = x1 - x0 - this.px(4);
+    const small = this.size(0.27, 10, 16);
+    const large = Math.min(
+      this.size(0.42, 15, 26),
+      width / (letterWidth * temperature.text.length),
+    );
+    const letters = Math.floor(width / (letterWidth * small));
+    const room = y1 - y0 - this.px(8);
+    const rows = 2.4 * small + 1.2 * large <= room ? 2 : 1;
+    const lines = [
+      ...(this.isTiny ? [] : wrapped(name, letters, rows)).map(text => ({
+        text,
+        font: small,
+        cls: "body-name",
+      })),
+      {
+        text: temperature.text,
+        font: large,
+        cls: temperature.answer ? "body-temperature answer" : "body-temperature",
+      },
+    ];
+    const heightOf = (all: { font: number }[]) =>
+      all.reduce((sum, { font }) => sum + 1.2 * font, 0);
+    const more = { text: substance, font: 0.85 * small, cls: "body-substance" };
+    if (substance.length <= letters && heightOf([...lines, more]) < 0.85 * room) lines.push(more);
+    let y = (y0 + y1 - heightOf(lines)) / 2;
+    return lines.map(({ text, font, cls }) => {
+      y += 1.2 * font;
+      return svg`<text class=${cls} x=${(x0 + x1) / 2} y=${y - 0.25 * font} text-anchor="middle"
+        font-size=${font}>${text}</text>`;
+    });
+  }
+
+  /** A padlock on the body's top: it keeps its temperature. */
+  private drawLock(x: number, y: number) {
+    const size = this.size(0.3, 10, 18) / 10;
+    return svg`<path class="lock" transform="translate(${x + 5 * size} ${y - 10 * size}) scale(${size})"
+      d="M2 4.5V3a2.5 2.5 0 0 1 5 0v1.5M1 4.5h7v5H1Z" />`;
+  }
+
+  /** A coil with its power under the left half of what it heats. */
+  private drawHeater({ id, power }: ThermalHeater, { x0, y1 }: Box, row: number) {
+    const { unit } = this.layout;
+    const font = this.size(0.27, 11, 15);
+    const text = this.isTiny ? "" : this.words.watts(power);
+    const height = 1.6 * font * (this.isTiny ? 0.6 : 1);
+    const width = (this.isTiny ? 1.3 : 0.66 * text.length + 2.4) * font;
+    const [x, y] = [x0 + 0.12 * unit, y1 - 0.2 * height + row * (height + this.px(2))];
+    const working = (entryOf(this.outcome?.heaters, id) ?? power) > 0;
+    const cls = `heater ${working ? "on" : ""} ${this.ed.isSelected("heater", id) ? "selected" : ""}`;
+    return svg`<rect class=${cls} x=${x} y=${y} width=${width} height=${height} rx=${height / 2} />
+      <path class="coil ${working ? "on" : ""}"
+        transform="translate(${x + (this.isTiny ? 0.1 : 0.45) * font} ${y + height / 2}) scale(${this.isTiny ? 0.9 * font : font})"
+        d="M0 0l.2 -.35l.2 .7l.2 -.7l.2 .7l.2 -.7l.2 .35" />
+      <text class="heater-power ${working ? "on" : ""}" x=${x + 2 * font} y=${y + 1.15 * font}
+        font-size=${font}>${text}</text>
+      <rect class="hit" data-kind="heater" data-id=${id} x=${x} y=${y} width=${width}
+        height=${height} stroke-width=${this.px(10)} />`;
+  }
+
+  /** A thermometer stands in the body's top; its column shows the reading on the colours' scale. */
+  private drawSensor({ id, threshold, body }: ThermalSensor, { x1, y0 }: Box, place: number) {
+    const { ed, outcome, carried } = this;
+    const unit = Math.min(this.layout.unit, this.px(60));
+    const held = carried?.id === id ? carried.tip : undefined;
+    const [x, tip] = held ?? [x1 - (0.4 + 0.55 * place) * unit, y0 + 0.18 * unit];
+    const [top, radius] = [tip - 1.1 * unit, 0.18 * unit];
+    const reading = entryOf(outcome?.temperatures, body);
+    const [low, high] = outcome?.scale ?? [0, 1];
+    const share = reading === undefined ? 0.3 : (reading - low) / (high - low);
+    const level = tip - (0.2 + 0.75 * Math.min(Math.max(share, 0), 1)) * unit;
+    const inHand = ed.tool === "sensor" && ed.currentSensor === id;
+    const chosen = inHand || ed.isSelected("sensor", id) || held !== undefined;
+    const passed = (entryOf(outcome?.reached, id) ?? -1) >= 0;
+    return svg`<path class="glass ${chosen ? "selected" : ""}" 
+        transform="translate(${x} ${tip}) scale(${radius})"
+        d="M-.6 -5.5a.6 .6 0 0 1 1.2 0V-.8a1 1 0 1 1 -1.2 0Z" />
+      <line class="mercury" x1=${x} x2=${x} y1=${tip} y2=${level} stroke-width=${radius * 0.6} />
+      <circle class="mercury" cx=${x} cy=${tip} r=${radius * 0.65} />
+      ${
+        threshold === undefined || held || this.isTiny
+          ? nothing
+          : svg`<text class="threshold ${passed ? "passed" : ""}" x=${x + 0.25 * unit}
+              y=${top + 0.4 * unit} font-size=${this.size(0.24, 11, 14)}
+            >${passed ? "✓ " : ""}${temperatureText(threshold)}</text>`
+      }
+      <rect class="hit" data-kind="sensor" data-id=${id} x=${x - radius} y=${top} width=${2 * radius}
+        height=${tip - top + radius} stroke-width=${this.px(14)} />`;
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const { root } = this;
+    const fills = [...root.querySelectorAll<SVGElement>(".body")].map(body => [
+      body.dataset.id ?? "",
+      body.getAttribute("fill") ?? "",
+    ]);
+    return {
+      fills: Object.fromEntries(fills) as Record<string, string>,
+      flows: root.querySelectorAll(".heat-head").length,
+      walls: root.querySelectorAll(".layer").length,
+    };
+  }
+}
+
+/** A colour mixed with white; strength 1 leaves it as it is. */
+const tinted = ([r, g, b]: Rgb, strength: number): Rgb => {
+  const mix = (share: number) => share * strength + 1 - strength;
+  return [mix(r), mix(g), mix(b)];
+};
+
+/** Whether white letters are read more easily on it than black ones. */
+const isDark = ([r, g, b]: Rgb) => 0.299 * r + 0.587 * g + 0.114 * b < 0.5;
+
+function nearestOnWall({ x0, y0, x1, y1 }: Box, [x, y]: Point): Point {
+  const [insideX, insideY] = [Math.min(Math.max(x, x0), x1), Math.min(Math.max(y, y0), y1)];
+  if (insideX !== x || insideY !== y) return [insideX, insideY];
+  const walls: [number, Point][] = [
+    [x - x0, [x0, y]],
+    [x1 - x, [x1, y]],
+    [y - y0, [x, y0]],
+    [y1 - y, [x, y1]],
+  ];
+  return walls.reduce((a, b) => (b[0] < a[0] ? b : a))[1];
+}
+
+/** Breaks a name into lines of so many letters; what is left over ends in dots. */
+function wrapped(text: string, letters: number, lines: number): string[] {
+  const cut = (line: string) =>
+    line.length > letters ? `${line.slice(0, Math.max(letters - 1, 1)).trimEnd()}…` : line;
+  if (text.length <= letters || lines === 1) return [cut(text)];
+  const at = text.lastIndexOf(" ", letters);
+  if (at <= 0) return [cut(text)];
+  return [text.slice(0, at), ...wrapped(text.slice(at + 1), letters, lines - 1)];
+}

@@ -1,0 +1,519 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import type {
+  ThermalBody,
+  ThermalDesign,
+  ThermalLink,
+} from "../../../../core/src/engines/thermal/document.ts";
+import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
+import type { TemperatureScale } from "../../../../core/src/engines/thermal/network.ts";
+import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import { packText } from "../../../../core/src/lesson/pack.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { DesignValueMap } from "../../../../core/src/protocol/messages.ts";
+import type { IconDrawing } from "../../widgets/icons.ts";
+import { actionRow, cardNote, cardTitle, choiceRow, factRow } from "../cardRows.ts";
+import { KindPanel } from "../kindPanel.ts";
+import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
+import { renderScaleLegend } from "../scaleLegend.ts";
+import type { DesignScene } from "../scenes.ts";
+import type { Tool } from "../toolbar.ts";
+import { type RefusalWords, rounded, sameNumber } from "../words.ts";
+import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies } from "./chart.ts";
+import { HeatBoard, type HeatWords } from "./heatBoard.ts";
+import { thermalBodyColours, thermalScene } from "./scene.ts";
+import {
+  type ThermalNamer,
+  type ThermalObject,
+  temperatureText,
+  thermalEngineError,
+  thermalObjectNamer,
+  thermalValueLabel,
+} from "./texts.ts";
+import { ThermalEditModel, type ThermalTool } from "./thermalEditModel.ts";
+
+const icons: Readonly<Record<ThermalTool, IconDrawing>> = {
+  link: { d: "M3 6h5v12H3ZM16 6h5v12h-5ZM8 12h6M11.5 9l3 3l-3 3" },
+  sensor: { d: "M10 14V5a2 2 0 0 1 4 0v9a4 4 0 1 1-4 0ZM12 9v8" },
+};
+
+const refusals: readonly RefusalWords[] = [
+  { pattern: /joins '[^']+' to itself/, key: "thr_self" },
+  { pattern: /more links than the task allows/, key: "thr_maxLinks" },
+  { pattern: /more layers than the task allows/, key: "thr_maxLayers" },
+  { pattern: /needs at least one layer or a surface/, key: "thr_noLayer" },
+  { pattern: /link '[^']+' (cannot be removed|keeps its two ends)/, key: "thr_locked" },
+  { pattern: /cannot be (moved|added or removed)/, key: "thr_stays" },
+  { pattern: /is not offered$/, key: "de_notOffered" },
+];
+
+/** Whole tens around all temperatures so far and those that a thermometer waits for. */
+function scaleOf(design: ThermalDesign, values: DesignValueMap): TemperatureScale {
+  const met = [
+    entryOf(values, "min_temperature") ?? 0,
+    entryOf(values, "max_temperature") ?? 0,
+    ...(design.ambient ? [design.ambient.temperature] : []),
+    ...(design.sensors ?? []).flatMap(({ threshold }) => threshold ?? []),
+  ];
+  const low = 10 * Math.floor(Math.min(...met) / 10);
+  return [low, Math.max(low + 10, 10 * Math.ceil(Math.max(...met) / 10))];
+}
+
+/** How a quantity is written, as the last part of its text's key. */
+type Unit = "W" | "s" | "kg" | "mm" | "m2" | "JK" | "KW" | "film";
+
+export const makePanel = (ui: DesignPanelHost<ThermalDesign, ThermalEditorOptions>) =>
+  new ThermalPanel(ui);
+
+/** Editing heat networks: what the learner sees and says beside the drawing. */
+export class ThermalPanel
+  extends KindPanel<ThermalDesign, ThermalEditorOptions, ThermalEditModel, HeatBoard, ThermalReport>
+  implements HeatWords
+{
+  readonly textPrefix = "th_";
+  protected override readonly refusals = refusals;
+  readonly name: ThermalNamer;
+  private readonly trace = new TemperatureTrace();
+  private readonly scales = new WeakMap<object, TemperatureScale>();
+  /** The bodies of the 3D scene have the colours of their temperatures. */
+  private coloured = false;
+
+  constructor(ui: DesignPanelHost<ThermalDesign, ThermalEditorOptions>) {
+    super(ui, new ThermalEditModel(ui.model));
+    this.name = thermalObjectNamer(
+      ui.pack,
+      () => this.ed.design,
+      () => this.lang,
+    );
+  }
+
+  protected override makeBoard(element: HTMLElement, idPrefix: string): HeatBoard {
+    return new HeatBoard(element, this.ed, this, idPrefix);
+  }
+
+  override mount(element: HTMLElement, idPrefix?: string): void {
+    super.mount(element, idPrefix);
+    this.colourScene();
+  }
+
+  override unmount(): void {
+    super.unmount();
+    const legend = this.legend;
+    if (legend) renderScaleLegend(legend, null, this.lang);
+  }
+
+  // Words
+
+  protected override nameOf(kind: string, id: string): string {
+    return kind === "board" ? "" : this.name(kind as ThermalObject, id);
+  }
+
+  private materialName(id: string): string {
+    const nameKey = this.ed.design.materials.find(material => material.id === id)?.nameKey;
+    return nameKey === undefined ? id : packText(this.ui.pack, nameKey, this.lang);
+  }
+
+  private quantity(value: number, unit: Unit, decimals = 3): string {
+    return this.text(`th_in_${unit}`, { v: rounded(value, decimals) });
+  }
+
+  watts(value: number): string {
+    const size = Math.abs(value);
+    return this.quantity(value, "W", size < 10 ? 2 : size < 100 ? 1 : 0);
+  }
+
+  substance({ material, mass }: ThermalBody): string {
+    const name = this.materialName(material);
+    return mass === undefined ? name : `${name}, ${this.quantity(mass, "kg")}`;
+  }
+
+  surroundings(celsius: number): string {
+    return this.text("th_ambientShort", { t: temperatureText(celsius) });
+  }
+
+  // Tools
+
+  override tools(): Tool[] {
+    const { ed } = this;
+    const tool = (id: string, name: ThermalTool, label: string, hint: string): Tool[] =>
+      ed.offers(name)
+        ? [
+            {
+              id,
+              icon: icons[name],
+              label: this.text(label),
+              pressed: ed.tool === name,
+              run: () => {
+                ed.setTool(name);
+                this.say(hint);
+              },
+            },
+          ]
+        : [];
+    return [
+      {
+        id: "thSelect",
+        icon: "select",
+        label: this.text("th_select"),
+        pressed: ed.tool === "select",
+        run: () => ed.setTool("select"),
+      },
+      ...tool("thLink", "link", "th_link", "th_link_tapBody"),
+      ...tool("thSensor", "sensor", "th_sensorTool", "th_sensor_tapBody"),
+    ];
+  }
+
+  override keydown(event: KeyboardEvent): boolean {
+    const tools: Readonly<Record<string, ThermalTool>> = { KeyL: "link", KeyT: "sensor" };
+    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
+    if (!tool || !this.ed.offers(tool)) return super.keydown(event);
+    this.ed.setTool(tool);
+    return true;
+  }
+
+  // Reports
+
+  /** The state of a run that the learner has asked for. */
+  private get shown(): ThermalReport | null {
+    const { state, checked, running } = this.report;
+    return checked || running ? state : null;
+  }
+
+  override showReport(report: ShownReport): void {
+    const wasRunning = this.report.running;
+    super.showReport(this.scaled(report as ShownReport<ThermalReport>));
+    const { state, running } = this.report;
+    if (running && state) {
+      // a quick run may be past the moment at which the one before it was left
+      if (!wasRunning && state.time !== this.trace.time) this.trace.clear();
+      this.trace.add(
+        state,
+        thermalChartBodies(this.ed.design, this.name).map(({ id }) => id),
+      );
+    }
+    this.colourScene();
+  }
+
+  /**
+   * The engine's scale reaches to where the bodies would settle one day, which may be far beyond what
+   * the run gets to see: all would have the same colour. The analysis of the design knows the whole
+   * run beforehand, so that the colours don't change their meaning on the way.
+   */
+  private scaled(report: ShownReport<ThermalReport>): ShownReport<ThermalReport> {
+    const { state, values, running } = report;
+    const { design } = this.ed;
+    if (!state || !values) return report;
+    const scale = this.scales.get(design) ?? scaleOf(design, values);
+    if (!running) this.scales.set(design, scale);
+    return { ...report, state: { ...state, scale } };
+  }
+
+  /** The page's scale of colours, in an editor that has a 3D view. */
+  private get legend(): HTMLElement | null {
+    return this.ui.hostApi ? document.getElementById("scaleLegend") : null;
+  }
+
+  private colourScene(): void {
+    if (!this.editor) return;
+    const { shown, legend } = this;
+    if (legend) renderScaleLegend(legend, shown?.scale, this.lang);
+    const view = this.ui.hostApi?.view();
+    if (shown && view) {
+      view.setColors(thermalBodyColours(this.ed.design, shown.temperatures, shown.scale));
+    } else if (this.coloured) this.ui.refresh3d?.();
+    this.coloured = shown !== null && view !== undefined;
+  }
+
+  override scene(design: ThermalDesign, low: boolean): DesignScene {
+    return thermalScene(design, low, this.shown);
+  }
+
+  chart(element: HTMLElement): boolean {
+    const bodies = thermalChartBodies(this.ed.design, this.name);
+    const until = experimentStopTime(this.ui.pack);
+    return thermalChart(element, this.trace, bodies, this.shown?.scale, this.lang, until);
+  }
+
+  override valueLabel(key: string, lang: string): string {
+    return thermalValueLabel(key, lang, this.name);
+  }
+
+  engineError(code: string, message: string, lang: string): string | null {
+    return thermalEngineError(code, message, lang, id => this.name("body", id));
+  }
+
+  // Cards
+
+  override selected(): TemplateResult | null {
+    const { selected } = this.ed;
+    if (!selected) return null;
+    const { kind, id } = selected;
+    const rows = {
+      body: () => this.bodyRows(id),
+      link: () => this.linkRows(id),
+      heater: () => this.heaterRows(id),
+      sensor: () => this.sensorRows(id),
+      ambient: () =>
+        cardNote(
+          this.text("th_ambientIs", {
+            t: temperatureText(this.ed.design.ambient?.temperature ?? 0),
+          }),
+        ),
+    }[kind as ThermalObject];
+    return html`${cardTitle(this.nameOf(kind, id))}${rows()}`;
+  }
+
+  /** A property that can be chosen where the lesson offers a choice, else its value. */
+  private property<Value extends string | number>(row: {
+    id: string;
+    label: string;
+    value: Value;
+    offered: readonly Value[] | undefined;
+    may: boolean;
+    shown(value: Value): string;
+    set(value: Value): boolean;
+  }): TemplateResult {
+    const { id, label, value, offered = [], may, shown, set } = row;
+    const same = (other: Value) =>
+      typeof other === "number" && typeof value === "number"
+        ? sameNumber(other, value)
+        : other === value;
+    const chosen = offered.findIndex(same);
+    if (!may || offered.length === 0 || (offered.length === 1 && chosen === 0)) {
+      return factRow(label, shown(value));
+    }
+    // the lesson's own value may be none of those offered
+    const choices = offered.map(one => ({ value: one, label: shown(one) }));
+    const choose = (one: Value) => this.attempt(() => set(one));
+    return html`${chosen < 0 ? factRow(label, shown(value)) : nothing}
+      ${choiceRow({ id, label, choices, chosen, choose })}`;
+  }
+
+  /** A value that the engine reports, once there is one. */
+  private reading(label: string, key: string, shown: (value: number) => string, answer = true) {
+    const value = entryOf(this.report.values, key);
+    if (value === undefined) return nothing;
+    return factRow(this.text(label), shown(value), answer ? "answer" : "");
+  }
+
+  private readingNow(label: string, key: string, shown: (value: number) => string) {
+    return this.shown ? this.reading(label, key, shown) : nothing;
+  }
+
+  private bodyRows(id: string) {
+    const { ed } = this;
+    const body = ed.body(id);
+    if (!body) return nothing;
+    const { material, mass, initial, fixed } = body;
+    if (fixed) return cardNote(this.text("th_fixedBody", { t: temperatureText(initial) }));
+    const { specificHeat = 0 } = ed.design.materials.find(one => one.id === material) ?? {};
+    return html`
+      ${this.property({
+        id: "thMaterial",
+        label: this.text("th_material"),
+        value: material,
+        offered: ed.options.materials,
+        may: ed.allowed("material"),
+        shown: value => this.materialName(value),
+        set: value => ed.setBody(id, { material: value }),
+      })}
+      ${this.property({
+        id: "thMass",
+        label: this.text("th_mass"),
+        value: mass ?? 0,
+        offered: ed.options.masses,
+        may: ed.allowed("mass"),
+        shown: value => this.quantity(value, "kg"),
+        set: value => ed.setBody(id, { mass: value }),
+      })}
+      ${factRow(this.text("th_capacity"), this.quantity((mass ?? 0) * specificHeat, "JK", 0))}
+      ${factRow(this.text("th_start"), temperatureText(initial))}
+      ${this.readingNow("th_now", `temperature:${id}`, temperatureText)}
+      ${this.reading("th_settles", `steady_temperature:${id}`, temperatureText)}
+      ${this.reading("th_tau", `time_constant:${id}`, s => this.quantity(s, "s", 0))}`;
+  }
+
+  private linkRows(id: string) {
+    const { ed } = this;
+    const link = ed.link(id);
+    if (!link) return nothing;
+    const { area, film, layers = [] } = link;
+    const open = !ed.isLocked(id);
+    const may = (...operations: string[]) => open && operations.some(one => ed.allowed(one));
+    return html`
+      ${layers.map(
+        ({ material, thickness }, i) => html`
+        ${this.property({
+          id: `thLayer${i}`,
+          label: this.text("th_layer", { n: i + 1 }),
+          value: material,
+          offered: ed.options.materials,
+          may: may("material", "layers"),
+          shown: value => this.materialName(value),
+          set: value => ed.setLayer(id, i, { material: value }),
+        })}
+        ${this.property({
+          id: `thThickness${i}`,
+          label: this.text("th_thickness", { n: i + 1 }),
+          value: thickness,
+          offered: ed.options.thicknesses,
+          may: may("thickness", "layers"),
+          shown: value => this.quantity(value, "mm", 2),
+          set: value => ed.setLayer(id, i, { thickness: value }),
+        })}
+        ${
+          ed.canRemoveLayer(id)
+            ? actionRow({
+                id: `thRemoveLayer${i}`,
+                label: this.text("th_removeLayer", { n: i + 1 }),
+                icon: "trash",
+                run: () => this.attempt(() => ed.removeLayer(id, i)),
+              })
+            : nothing
+        }`,
+      )}
+      ${
+        ed.canAddLayer(id)
+          ? actionRow({
+              id: "thAddLayer",
+              label: this.text("th_addLayer"),
+              icon: "plus",
+              run: () => this.attempt(() => ed.addLayer(id)),
+            })
+          : nothing
+      }
+      ${this.property({
+        id: "thArea",
+        label: this.text("th_area"),
+        value: area,
+        offered: ed.options.areas,
+        may: may("area"),
+        shown: value => this.quantity(value, "m2", 5),
+        set: value => ed.setLink(id, { area: value }),
+      })}
+      ${
+        film === undefined
+          ? nothing
+          : this.property({
+              id: "thFilm",
+              label: this.text("th_film"),
+              value: film,
+              offered: ed.options.films,
+              may: may("film"),
+              shown: value => this.quantity(value, "film", 1),
+              set: value => ed.setLink(id, { film: value }),
+            })
+      }
+      ${this.reading("th_resistance", `resistance:${id}`, r => this.quantity(r, "KW"), false)}
+      ${this.flowNote(link)}`;
+  }
+
+  private flowNote({ id, a, b }: ThermalLink) {
+    const flow = entryOf(this.shown?.flows, id) ?? 0;
+    if (Math.abs(flow) <= 1e-9) return nothing;
+    const [from, to] = flow > 0 ? [a, b] : [b, a];
+    const note = this.text("th_flowNow", {
+      q: rounded(Math.abs(flow), 2),
+      from: this.name("body", from),
+      to: this.name("body", to),
+    });
+    return html`<div class="answer">${cardNote(note)}</div>`;
+  }
+
+  private heaterRows(id: string) {
+    const { ed } = this;
+    const heater = ed.heater(id);
+    if (!heater) return nothing;
+    const { body, power, from = 0, until } = heater;
+    const times =
+      until === undefined
+        ? this.text("th_heaterFrom", { from: rounded(from, 1) })
+        : this.text("th_heaterTimes", { from: rounded(from, 1), until: rounded(until, 1) });
+    return html`
+      ${this.property({
+        id: "thPower",
+        label: this.text("th_power"),
+        value: power,
+        offered: ed.options.powers,
+        may: ed.allowed("power"),
+        shown: value => this.quantity(value, "W", 1),
+        set: value => ed.setPower(id, value),
+      })}
+      ${factRow(this.text("th_heats"), this.name("body", body))}
+      ${from > 0 || until !== undefined ? cardNote(times) : nothing}`;
+  }
+
+  private sensorRows(id: string) {
+    const { ed, shown } = this;
+    const sensor = ed.sensor(id);
+    if (!sensor) return nothing;
+    const { body, threshold } = sensor;
+    const passed = entryOf(shown?.reached, id);
+    return html`
+      ${factRow(this.text("th_measures"), this.name("body", body))}
+      ${ed.offers("sensor") ? cardNote(this.text("th_dragSensor")) : nothing}
+      ${this.readingNow("th_now", `reading:${id}`, temperatureText)}
+      ${threshold === undefined ? nothing : factRow(this.text("th_threshold"), temperatureText(threshold))}
+      ${
+        passed === undefined
+          ? nothing
+          : html`<div class="answer">${cardNote(
+              passed >= 0
+                ? this.text("th_reached", { s: rounded(passed, 1) })
+                : this.text("th_notReached"),
+              passed >= 0 ? "ok" : undefined,
+            )}</div>`
+      }`;
+  }
+
+  override results(): PanelResults {
+    const { bodies, links } = this.ed.design;
+    const { values } = this.report;
+    const value = (key: string) => entryOf(values, key) ?? 0;
+    const of = (key: string, decimals: number) => rounded(value(key), decimals);
+    const lines = [
+      this.text("th_summary", { n: bodies.length, l: links.length, m: of("total_mass", 3) }),
+    ];
+    const issues = [{ text: this.text("th_model"), error: false }];
+    if (!this.shown) {
+      const settled = bodies.flatMap(({ id }) => {
+        const steady = entryOf(values, `steady_temperature:${id}`);
+        return steady === undefined ? [] : [`${this.name("body", id)} ${temperatureText(steady)}`];
+      });
+      if (settled.length > 0) {
+        lines.push(this.text("th_steadyLine", { list: settled.join(", ") }));
+      }
+      return { lines, issues };
+    }
+    lines.push(
+      this.text("th_time", { s: of("time", 1) }),
+      ...bodies.map(({ id }) =>
+        this.text("th_tempLine", {
+          name: this.name("body", id),
+          t: temperatureText(value(`temperature:${id}`)),
+          max: temperatureText(value(`max_temperature:${id}`)),
+        }),
+      ),
+    );
+    if (this.ed.design.ambient) lines.push(this.text("th_loss", { q: of("heat_loss", 2) }));
+    lines.push(
+      this.text("th_energy", {
+        e: of("energy_heaters", 0),
+        s: of("energy_stored", 0),
+        o: of("energy_out", 0),
+        d: of("energy_error", 6),
+      }),
+    );
+    return { lines, issues };
+  }
+
+  override info(): object {
+    const { pendingEnd, currentSensor } = this.ed;
+    return {
+      ...super.info(),
+      pendingEnd,
+      sensor: currentSensor ?? null,
+      samples: this.trace.counts(),
+      drawn: this.editor?.drawn() ?? null,
+    };
+  }
+}

@@ -1,0 +1,252 @@
+import {
+  ambient,
+  type ThermalBody,
+  type ThermalDesign,
+  type ThermalHeater,
+  type ThermalLayer,
+  type ThermalLink,
+  type ThermalSensor,
+  thermalLimits,
+} from "../../../../core/src/engines/thermal/document.ts";
+import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { KindEditModel, type Selection } from "../kindEditModel.ts";
+import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
+
+export type ThermalTool = "link" | "sensor";
+
+const grid = 0.5; // drawing units
+
+/** What a learner does to a heat network. */
+export class ThermalEditModel extends KindEditModel<
+  ThermalDesign,
+  ThermalEditorOptions,
+  ThermalTool
+> {
+  private linkFrom: string | null = null;
+  private sensorInHand: string | undefined;
+
+  protected override has({ kind, id }: Selection): boolean {
+    const { bodies, links, heaters = [], sensors = [] } = this.design;
+    if (kind === ambient) return this.design.ambient !== undefined;
+    const lists: Readonly<Record<string, readonly { id: string }[]>> = {
+      body: bodies,
+      link: links,
+      heater: heaters,
+      sensor: sensors,
+    };
+    return lists[kind]?.some(thing => thing.id === id) ?? false;
+  }
+
+  body(id: string): ThermalBody | undefined {
+    return this.design.bodies.find(body => body.id === id);
+  }
+
+  link(id: string): ThermalLink | undefined {
+    return this.design.links.find(link => link.id === id);
+  }
+
+  heater(id: string): ThermalHeater | undefined {
+    return this.design.heaters?.find(heater => heater.id === id);
+  }
+
+  sensor(id: string): ThermalSensor | undefined {
+    return this.design.sensors?.find(sensor => sensor.id === id);
+  }
+
+  isLocked(link: string): boolean {
+    return this.options.lockedLinks?.includes(link) ?? false;
+  }
+
+  /** Whether the tool can do anything in this lesson. */
+  offers(tool: ThermalTool): boolean {
+    return this.allowed(tool) && (tool === "link" || this.currentSensor !== undefined);
+  }
+
+  override setTool(tool: ThermalTool | "select"): void {
+    if (tool === "select" || this.offers(tool)) super.setTool(tool);
+  }
+
+  // Heat paths
+
+  /** The end from which the next heat path goes: a body or the surroundings. */
+  get pendingEnd(): string | null {
+    const from = this.linkFrom;
+    return from !== null && (from === ambient || this.body(from)) ? from : null;
+  }
+
+  protected override dropPending(): boolean {
+    const pending = this.pendingEnd !== null;
+    this.linkFrom = null;
+    return pending;
+  }
+
+  /** Begins a heat path at a body or the surroundings, or ends it there. */
+  tapForLink(end: string): "first" | "same" | "added" | "refused" {
+    const from = this.pendingEnd;
+    if (from === null || from === end) {
+      this.linkFrom = from === null ? end : null;
+      this.model.emit();
+      return from === null ? "first" : "same";
+    }
+    return this.join(from, end) ? "added" : "refused";
+  }
+
+  /** The new path is selected, as its layers are what comes next. */
+  join(a: string, b: string): boolean {
+    const { start } = this.model;
+    const { design } = this;
+    if (design.links.length >= thermalLimits.links) {
+      return this.refuse("more links than the task allows");
+    }
+    const things = [design, start].flatMap(({ bodies, links, heaters = [], sensors = [] }) => [
+      ...bodies,
+      ...links,
+      ...heaters,
+      ...sensors,
+    ]);
+    const id = this.nextId("l", things);
+    const link = { id, a, b, area: this.options.areas?.[0] ?? 0.01, ...this.newPassage(a, b) };
+    const kept = this.model.commit(copy => {
+      copy.links.push(link);
+    });
+    if (kept) {
+      this.linkFrom = null;
+      this.select({ kind: "link", id });
+    }
+    return kept;
+  }
+
+  /** Heat goes over to air or water at a surface, and between bodies through a layer. */
+  private newPassage(a: string, b: string): Pick<ThermalLink, "film" | "layers"> {
+    const film = this.options.films?.[0];
+    const layer = this.newLayer;
+    const outside = a === ambient || b === ambient;
+    if (film !== undefined && (outside || !layer)) return { film };
+    return layer ? { layers: [layer] } : {};
+  }
+
+  private get newLayer(): ThermalLayer | undefined {
+    const material = this.options.materials?.[0];
+    const thickness = this.options.thicknesses?.[0];
+    return material === undefined || thickness === undefined ? undefined : { material, thickness };
+  }
+
+  setLink(id: string, change: Partial<Pick<ThermalLink, "area" | "film">>): boolean {
+    return this.model.commit(copy => {
+      Object.assign(copy.links.find(link => link.id === id) ?? {}, change);
+    });
+  }
+
+  setLayer(id: string, index: number, change: Partial<ThermalLayer>): boolean {
+    return this.setLayers(id, layers =>
+      layers.map((layer, i) => (i === index ? { ...layer, ...change } : layer)),
+    );
+  }
+
+  canAddLayer(id: string): boolean {
+    const most = this.options.maxLayers ?? thermalLimits.layers;
+    const { layers = [] } = this.link(id) ?? {};
+    return this.canLayer(id) && this.newLayer !== undefined && layers.length < most;
+  }
+
+  /** A path without layers needs a surface. */
+  canRemoveLayer(id: string): boolean {
+    const { layers = [], film } = this.link(id) ?? {};
+    return this.canLayer(id) && (layers.length > 1 || film !== undefined);
+  }
+
+  private canLayer(id: string): boolean {
+    return this.allowed("layers") && !this.isLocked(id);
+  }
+
+  addLayer(id: string): boolean {
+    const layer = this.newLayer;
+    return layer !== undefined && this.setLayers(id, layers => [...layers, layer]);
+  }
+
+  removeLayer(id: string, index: number): boolean {
+    return this.setLayers(id, layers => layers.filter((_, i) => i !== index));
+  }
+
+  private setLayers(id: string, change: (layers: ThermalLayer[]) => ThermalLayer[]): boolean {
+    return this.model.commit(copy => {
+      const link = copy.links.find(one => one.id === id);
+      if (!link) return;
+      link.layers = change(link.layers ?? []);
+      if (link.layers.length === 0) delete link.layers;
+    });
+  }
+
+  override get canRemove(): boolean {
+    const { selected } = this;
+    return selected?.kind === "link" && super.canRemove && !this.isLocked(selected.id);
+  }
+
+  override removeSelected(): boolean {
+    const { selected } = this;
+    if (!selected || this.canRemove) return super.removeSelected();
+    return this.refuse(
+      selected.kind === "link"
+        ? `link '${selected.id}' cannot be removed`
+        : "bodies cannot be added or removed in the editor",
+    );
+  }
+
+  protected override remove(copy: ThermalDesign, { id }: Selection): void {
+    copy.links = copy.links.filter(link => link.id !== id);
+  }
+
+  // Bodies, heaters and thermometers
+
+  setBody(id: string, change: Partial<Pick<ThermalBody, "material" | "mass">>): boolean {
+    return this.model.commit(copy => {
+      Object.assign(copy.bodies.find(body => body.id === id) ?? {}, change);
+    });
+  }
+
+  setPower(heater: string, power: number): boolean {
+    return this.model.commit(copy => {
+      Object.assign(copy.heaters?.find(({ id }) => id === heater) ?? {}, { power });
+    });
+  }
+
+  /** The thermometer that the tool moves: the one touched last. */
+  get currentSensor(): string | undefined {
+    const { sensors = [] } = this.design;
+    return (sensors.find(({ id }) => id === this.sensorInHand) ?? sensors[0])?.id;
+  }
+
+  override select(selection: Selection | null): void {
+    if (selection?.kind === "sensor") this.sensorInHand = selection.id;
+    super.select(selection);
+  }
+
+  moveSensor(sensor: string, body: string): boolean {
+    if (this.sensor(sensor)?.body === body) return false;
+    return this.model.commit(copy => {
+      Object.assign(copy.sensors?.find(({ id }) => id === sensor) ?? {}, { body });
+    });
+  }
+
+  beginMove(id: string): boolean {
+    if (!this.allowed("move") || !this.body(id) || !this.model.beginDrag()) return false;
+    this.hold({ kind: "body", id });
+    return true;
+  }
+
+  /** A body that would cover another waits beside it. */
+  dragMove(id: string, toX: number, toY: number): void {
+    const present = this.body(id);
+    const [x, y] = [toX, toY].map(value => roundTo(Math.round(value / grid) * grid, 6));
+    if (!present || x === undefined || y === undefined) return;
+    if (present.x === x && present.y === y) return;
+    const unit = layoutUnit(this.model.start.bodies);
+    const box = bodyBox({ x, y }, unit);
+    const others = this.design.bodies.filter(body => body.id !== id);
+    if (others.some(other => overlaps(box, bodyBox(other, unit)))) return;
+    this.model.dragTo(copy => {
+      Object.assign(copy.bodies.find(body => body.id === id) ?? {}, { x, y });
+    });
+  }
+}
