@@ -10,7 +10,7 @@ import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
 import { controlColours, controlScene } from "./control/scene.ts";
 import { fluidScene } from "./fluid/scene.ts";
-import { pressureScaleFormat } from "./fluid/texts.ts";
+import { fluidEngineError, pressureScaleFormat } from "./fluid/texts.ts";
 import { opticsScene } from "./optics/scene.ts";
 import type { DesignKindPanel, DesignPanelHost } from "./panel.ts";
 import { pcbScene } from "./pcb/scene.ts";
@@ -106,7 +106,16 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
     },
   ],
   ["optics", { scene: opticsScene, shows: "state", panel: () => import("./optics/panel.ts") }],
-  ["fluid", { scene: fluidScene, shows: "state", scale: pressureScaleFormat }],
+  [
+    "fluid",
+    {
+      scene: fluidScene,
+      shows: "state",
+      scale: pressureScaleFormat,
+      refusal: (_pack, _design, code, message, lang) => fluidEngineError(code, message, lang),
+      panel: () => import("./fluid/panel.ts"),
+    },
+  ],
   ["control", { scene: controlScene, shows: "state", colours: controlColours, editorCharts: true }],
 ]);
 

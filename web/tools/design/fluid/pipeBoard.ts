@@ -1,0 +1,647 @@
+import { nothing, render, svg } from "lit-html";
+import type {
+  FluidNode,
+  FluidOutlet,
+  FluidPipe,
+  FluidTank,
+} from "../../../../core/src/engines/fluid-networks/document.ts";
+import type {
+  FluidIssue,
+  FluidReport,
+} from "../../../../core/src/engines/fluid-networks/solution.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
+import type { DragKind } from "../../boards/boardView.ts";
+import type { Box } from "../../texts/svg.ts";
+import { cssColour, rampColour } from "../colourRamp.ts";
+import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { LabelRoom } from "../labelRoom.ts";
+import type { FluidEditModel } from "./fluidEditModel.ts";
+import { boxesAlong, type PipeRoute, type Point, pipeRoutes } from "./pipeRoutes.ts";
+import { pressureAlong, pumpShare, type SolvedNetwork, valveShare } from "./pressureAlong.ts";
+import { flowText, lengthText, pressureText } from "./texts.ts";
+
+/** A line of a label. */
+interface Line {
+  text: string;
+  cls: string;
+}
+
+export interface PipeWords extends BoardVoice {
+  /** What flows in the design as it is drawn; null while nothing may be told of it. */
+  readonly solution: SolvedNetwork | null;
+  /** The lesson's name of the node, if it has one. */
+  givenName(node: FluidNode): string | undefined;
+}
+
+const reach = { touch: 24, other: 12 }; // px around a node
+const bundle = 26; // px between pipes side by side
+const measure = 24; // px that the heights need at the left
+/** Between two places for nodes. Browsers can't set the type of texts much smaller than a unit. */
+const gridUnits = 2;
+const still = 1e-9; // mL/s
+const textSize = 13; // px
+
+/** The schematic drawing of a pipe network, as engineers make it, on which it is built. */
+export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
+  private readonly words: PipeWords;
+  /** How much longer a metre is drawn across than up: from the side, most networks are too high or too flat. */
+  private stretch = 1;
+  /** The size of a tank in px; a low board has no room for large ones. */
+  private tank = { width: 38, height: 32 };
+  /** The pipe that is being drawn. */
+  private band: { from: string; to: Point; onto?: string | undefined } | null = null;
+
+  constructor(container: HTMLElement, ed: FluidEditModel, words: PipeWords, idPrefix: string) {
+    const options = {
+      id: `${idPrefix}fluidSvg`,
+      label: "pipe network editor",
+      layers: ["network"],
+      board: () => {
+        const [x0, y0, x1, y1] = boundsOf(ed);
+        const unit = gridUnits / ed.grid;
+        return [(x1 - x0) * unit, (y1 - y0) * unit] as const;
+      },
+      closest: 4 * gridUnits,
+    };
+    super(container, options, ed, words);
+    this.words = words;
+    this.root.addEventListener("pointermove", event => this.hover(event));
+    this.root.addEventListener("pointerleave", () => this.drawBandTo(null));
+    this.fit();
+  }
+
+  override fit(): void {
+    const { clientWidth, clientHeight } = this.root;
+    const height = clientHeight - this.clearance();
+    const around = {
+      top: Math.min(58, 0.2 * height),
+      side: 44,
+      bottom: Math.min(40, 0.18 * height),
+    };
+    this.tank = height < 240 ? { width: 29, height: 25 } : { width: 38, height: 32 };
+    const { ed } = this;
+    const [left, top, right, bottom] = boundsOf(ed);
+    const written = ed.fromSide ? measure : 0;
+    const width = Math.max(clientWidth - 2 * around.side - written, 1);
+    if (ed.fromSide && right > left && bottom > top) {
+      const room = width / Math.max(height - around.top - around.bottom, 1);
+      this.stretch = Math.min(Math.max((room * (bottom - top)) / (right - left), 0.1), 10);
+    }
+    const [x0, y0, x1, y1] = this.bounds;
+    this.frame([x0 - ((x1 - x0) * written) / width, y0, x1, y1], around);
+  }
+
+  private get bounds(): [number, number, number, number] {
+    const [x0, y0, x1, y1] = boundsOf(this.ed);
+    const { across, unit } = this;
+    return [x0 * across, y0 * unit, x1 * across, y1 * unit];
+  }
+
+  override cursorArea(): readonly [number, number, number, number] {
+    const [x0, y0, x1, y1] = this.bounds;
+    const room = this.ed.allowed("pipe") ? 3 * gridUnits : 0;
+    return [x0 - room, y0 - room, x1 + room, y1 + room];
+  }
+
+  override cursorStep(): number {
+    return gridUnits;
+  }
+
+  /** Board units in a metre of height. */
+  private get unit(): number {
+    return gridUnits / this.ed.grid;
+  }
+
+  /** Board units in a metre from left to right. */
+  private get across(): number {
+    return this.unit * this.stretch;
+  }
+
+  private placeOf(node: FluidNode): Point {
+    return [node.x * this.across, -this.ed.upOf(node) * this.unit];
+  }
+
+  /** A point of the board as x, and y or the height, which point up. */
+  private meant([x, y]: Point): [x: number, up: number] {
+    return [x / this.across, -y / this.unit];
+  }
+
+  // Pointing
+
+  private nodeNear({ clientX, clientY, pointerType }: BoardEvent): FluidNode | undefined {
+    let nearest: FluidNode | undefined;
+    let least = pointerType === "touch" ? reach.touch : reach.other;
+    for (const node of this.ed.design.nodes) {
+      const { x, y } = this.toClient(...this.placeOf(node));
+      const distance = Math.hypot(x - clientX, y - clientY);
+      if (distance > least) continue;
+      nearest = node;
+      least = distance;
+    }
+    return nearest;
+  }
+
+  override pick(event: BoardEvent): BoardTarget {
+    const touched = super.pick(event);
+    if (touched.kind === "tank" || touched.kind === "outlet") return touched;
+    const node = this.nodeNear(event);
+    return node ? { kind: "node", id: node.id } : touched;
+  }
+
+  private nodeAt({ kind = "", id = "" }: BoardTarget): FluidNode | undefined {
+    return this.ed.nodeOf(kind, id);
+  }
+
+  override dragKind(target: BoardTarget): DragKind | null {
+    const { ed } = this;
+    const node = this.nodeAt(target);
+    if (!node) return "pan";
+    if (ed.tool === "pipe") return "custom";
+    return ed.fromSide && ed.canRaise(node.id) ? "drag" : "pan";
+  }
+
+  protected override grab(target: BoardTarget): Point | undefined {
+    const node = this.nodeAt(target);
+    return node && this.ed.beginMove(node.id) ? this.placeOf(node) : undefined;
+  }
+
+  protected override carry(target: BoardTarget, _x: number, y: number): void {
+    const node = this.nodeAt(target);
+    if (node) this.ed.dragMove(node.id, -y / this.unit);
+  }
+
+  override dragStart(target: BoardTarget, x: number, y: number): void {
+    if (this.ed.tool !== "pipe") super.dragStart(target, x, y);
+  }
+
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    const from = this.nodeAt(target);
+    if (this.ed.tool !== "pipe") super.dragMove(target, x, y, event);
+    else if (from) this.reachFor(from.id, event);
+  }
+
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    if (this.ed.tool !== "pipe") {
+      super.dragEnd(target, event);
+      return;
+    }
+    this.drawBandTo(null);
+    const from = this.nodeAt(target);
+    const end = event ? this.nodeAt(this.pick(event)) : undefined;
+    if (event && from && end?.id !== from.id) this.layFrom(from.id, end, event);
+  }
+
+  /** With a mouse, the pipe that was begun follows the pointer between its two taps. */
+  private hover(event: PointerEvent): void {
+    const from = this.ed.pendingNode;
+    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
+    if (from !== null) this.reachFor(from, event);
+    else this.drawBandTo(null);
+  }
+
+  private reachFor(from: string, event: BoardEvent): void {
+    const to = this.toBoard(event.clientX, event.clientY);
+    this.drawBandTo({ from, to, onto: this.nodeAt(this.pick(event))?.id });
+  }
+
+  private drawBandTo(band: PipeBoard["band"]): void {
+    if (!band && !this.band) return;
+    this.band = band;
+    this.draw();
+  }
+
+  override tap(target: BoardTarget, event: BoardEvent): void {
+    const { ed, words } = this;
+    const { kind, id = "" } = target;
+    if (ed.tool === "select") {
+      ed.select(kind && kind !== "board" ? { kind, id } : null);
+      return;
+    }
+    const node = this.nodeAt(target);
+    const from = ed.pendingNode;
+    if (from !== null && node?.id !== from) {
+      this.layFrom(from, node, event);
+    } else if (node) {
+      words.say(ed.tapNode(node.id) === "first" ? "fl_pipeFrom" : "fl_pipeCancel");
+    } else {
+      words.say("fl_tapFirst");
+    }
+    if (ed.pendingNode === null) this.drawBandTo(null);
+  }
+
+  private layFrom(from: string, end: FluidNode | undefined, event: BoardEvent): void {
+    const { ed, words } = this;
+    const place = this.meant(this.toBoard(event.clientX, event.clientY));
+    const laid = words.attempt(() => (end ? ed.lay(from, end) : ed.layTo(from, ...place)));
+    if (laid) words.say(ed.pendingNode === null ? "fl_pipeAdded" : "fl_nodeAdded");
+  }
+
+  // Drawing
+
+  protected override draw(): void {
+    const { vb, ed } = this;
+    const { nodes, pipes, tanks = [], outlets = [] } = ed.design;
+    const solution = this.words.solution;
+    const places = new Map(nodes.map(node => [node.id, this.placeOf(node)]));
+    const routes = pipeRoutes(pipes, places, this.px(bundle));
+    const each = <Item extends { node: string }>(
+      items: readonly Item[],
+      drawn: (item: Item, place: Point) => unknown,
+    ) =>
+      items.map(item => {
+        const node = ed.node(item.node);
+        return node ? drawn(item, this.placeOf(node)) : nothing;
+      });
+    const drawnPipes = pipes.flatMap(pipe => {
+      const route = routes.get(pipe.id);
+      return route ? [{ pipe, route }] : [];
+    });
+    render(
+      svg`
+        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
+          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawGround()}
+        ${drawnPipes.map(({ pipe, route }) => this.drawPipe(pipe, route, solution))}
+        ${this.drawBand()}
+        ${each(outlets, (outlet, place) => this.drawOutlet(outlet, place, solution))}
+        ${each(tanks, (one, place) => this.drawTank(one, place))}
+        ${drawnPipes.map(({ pipe, route }) => this.drawFittings(pipe, route, solution))}
+        ${nodes.map(node => this.drawNode(node, solution))}
+        ${this.drawLabels(drawnPipes, solution)}`,
+      this.layers.get("network")!,
+    );
+  }
+
+  /** On the plan the places for new nodes; from the side the heights, with their measure. */
+  private drawGround() {
+    const { ed, vb } = this;
+    const building = !ed.model.frozen && ed.allowed("pipe");
+    if (!ed.fromSide) {
+      return building ? this.gridDots(gridUnits, vb.x, vb.y, vb.w, vb.h) : nothing;
+    }
+    let last = Number.POSITIVE_INFINITY;
+    return [...new Set([0, ...shownHeights(ed)])]
+      .sort((a, b) => a - b)
+      .map(height => {
+        const y = -height * this.unit;
+        const written = last - y >= this.px(textSize + 2);
+        if (written) last = y;
+        return svg`<line class=${height === 0 ? "level ground" : "level"} x1=${vb.x} y1=${y}
+            x2=${vb.x + vb.w} y2=${y} />
+          ${
+            written
+              ? svg`<text class="level-label" x=${vb.x + this.px(8)} y=${y - this.px(4)}
+                  font-size=${this.px(textSize - 1)}>${lengthText(height, this.words.lang)}</text>`
+              : nothing
+          }`;
+      });
+  }
+
+  /** Wider pipes look wider, measured by the widest that there may be. */
+  private widthOf({ diameter }: FluidPipe): number {
+    const { design, options, model } = this.ed;
+    const all = [...design.pipes, ...model.start.pipes].map(pipe => pipe.diameter);
+    return this.px(5.5 + 8.5 * (diameter / Math.max(...all, ...(options.diameters ?? []))));
+  }
+
+  private drawPipe(pipe: FluidPipe, { points }: PipeRoute, solution: SolvedNetwork | null) {
+    const { id } = pipe;
+    const width = this.widthOf(pipe);
+    const d = `M${points.map(point => point.join(" ")).join("L")}`;
+    const fault = this.faultOf(pipe, solution);
+    // where the flow is wild, nobody knows how the pressure falls
+    const pressures = solution && fault === "" ? pressureAlong(this.ed.design, pipe, solution) : [];
+    const cls = ["pipe", this.ed.isLocked(id) && "locked", fault];
+    const fill = `${this.root.id}In_${id}`;
+    const [first, last] = [points[0]!, points.at(-1)!];
+    return svg`
+      ${
+        this.ed.isSelected("pipe", id)
+          ? svg`<path class="halo" d=${d} stroke-width=${width + this.px(12)} />`
+          : nothing
+      }
+      <path class=${cls.filter(Boolean).join(" ")} data-pipe=${id} d=${d} stroke-width=${width} />
+      <path class="bore" d=${d} stroke-width=${width - this.px(3)} />
+      ${
+        solution && pressures.length > 0
+          ? svg`<linearGradient id=${fill} gradientUnits="userSpaceOnUse" x1=${first[0]}
+                y1=${first[1]} x2=${last[0]} y2=${last[1]}>${pressures.map(([share, pressure]) => svg`<stop offset=${share} stop-color=${cssColour(rampColour(pressure, ...solution.state.scale))} />`)}</linearGradient>
+              <path class="bore answer" d=${d} stroke=${`url(#${fill})`}
+                stroke-width=${width - this.px(3)} />`
+          : nothing
+      }
+      <path class="hit" data-kind="pipe" data-id=${id} d=${d}
+        stroke-width=${Math.max(width, this.px(24))} />`;
+  }
+
+  private faultOf({ id, a }: FluidPipe, solution: SolvedNetwork | null): string {
+    const issues = solution?.state.issues ?? [];
+    if (issues.some(issue => issue.code === "turbulent" && issue.pipe === id)) return "turbulent";
+    return issues.some(issue => issue.code === "floating" && issue.node === a) ? "floating" : "";
+  }
+
+  private drawFittings(pipe: FluidPipe, route: PipeRoute, solution: SolvedNetwork | null) {
+    const { valve, pump, id } = pipe;
+    const { from, to, length, along } = route;
+    const shown = length / this.px(1);
+    if (shown < 16) return nothing;
+    const turn = (Math.atan2(along[1], along[0]) * 180) / Math.PI;
+    // on a short pipe the signs are smaller, but all there
+    const size = this.px(Math.min(1, shown / 100));
+    const put = (share: number, way: 1 | -1 = 1) => {
+      const x = from[0] + (to[0] - from[0]) * share;
+      const y = from[1] + (to[1] - from[1]) * share;
+      return `translate(${x} ${y}) rotate(${way > 0 ? turn : turn + 180}) scale(${size})`;
+    };
+    const flow = entryOf(solution?.state.flows, id) ?? 0;
+    const closed = valve?.opening === 0;
+    return svg`
+      ${
+        pump
+          ? svg`<g class="pump" data-pump=${id} transform=${put(pumpShare)}>
+              <circle r="13" /><path d="M12 0L-7 -6.5V6.5Z" /></g>`
+          : nothing
+      }
+      ${
+        valve
+          ? svg`<g class=${closed ? "valve closed" : "valve"} data-valve=${id} transform=${put(valveShare)}>
+              <path d="M-14 -9V9L14 -9V9Z" /></g>`
+          : nothing
+      }
+      ${
+        Math.abs(flow) > still && shown > 44
+          ? svg`<path class="flow answer" data-flow=${id} d="M9 0L-6 -6.5L-2.5 0L-6 6.5Z"
+              transform=${put(valve || pump ? 0.76 : 0.5, flow > 0 ? 1 : -1)} />`
+          : nothing
+      }`;
+  }
+
+  private drawTank({ id, node, level }: FluidTank, [x, y]: Point) {
+    const { ed } = this;
+    const { tank } = this;
+    const [half, least] = [this.px(tank.width / 2), this.px(tank.height)];
+    const depth = level * this.unit;
+    const height = ed.fromSide ? Math.max(least, depth + this.px(10)) : least;
+    const water = ed.fromSide ? depth : level > 0 ? 0.7 * height : 0;
+    const surface = y - water;
+    const [wide, low] = [this.px(5), this.px(7)];
+    const chosen = ed.isSelected("tank", id) || ed.isSelected("node", node);
+    const box = { x: x - half, width: 2 * half };
+    return svg`<g class=${chosen ? "tank selected" : "tank"} data-tank=${id}>
+      <rect class="inside" x=${box.x} y=${y - height} width=${box.width} height=${height} />
+      <rect class="water" x=${box.x} y=${surface} width=${box.width} height=${water} />
+      <path class="wall" d="M${x - half} ${y - height}V${y}H${x + half}V${y - height}" />
+      ${
+        water > 0
+          ? svg`<path class="surface" d="M${x - wide} ${surface - low}H${x + wide}L${x} ${surface}Z" />`
+          : nothing
+      }
+      <rect class="hit" data-kind="tank" data-id=${id} x=${box.x} y=${y - height}
+        width=${box.width} height=${Math.max(height - this.px(8), 0)} />
+    </g>`;
+  }
+
+  /** 1 when the node's pipes leave its right side free, else -1. */
+  private freeSide(id: string): 1 | -1 {
+    const { ed } = this;
+    const here = ed.node(id)?.x ?? 0;
+    const leaning = ed.design.pipes.reduce((sum, { a, b }) => {
+      const other = a === id ? ed.node(b) : b === id ? ed.node(a) : undefined;
+      return other ? sum + Math.sign(other.x - here) : sum;
+    }, 0);
+    return leaning > 0 ? -1 : 1;
+  }
+
+  private drawOutlet({ id, node }: FluidOutlet, [x, y]: Point, solution: SolvedNetwork | null) {
+    const side = this.freeSide(node);
+    const flow = entryOf(solution?.values, `outflow:${id}`) ?? 0;
+    const wrong = solution?.state.issues.some(
+      issue => issue.code === "backflow" && issue.outlet === id,
+    );
+    const cls = ["outlet", wrong && "wrong", this.ed.isSelected("outlet", id) && "selected"];
+    return svg`<g class=${cls.filter(Boolean).join(" ")} data-outlet=${id}
+      transform="translate(${x} ${y}) scale(${side * this.px(1)} ${this.px(1)})">
+      <path class="spout" d="M0 0H14Q20 0 20 6V10" />
+      <path class="spout-in" d="M0 0H14Q20 0 20 6V10" />
+      ${
+        flow > still
+          ? svg`<path class="drop answer" d="M20 14C23 19 25 21 25 24A5 5 0 0 1 15 24C15 21 17 19 20 14Z" />`
+          : nothing
+      }
+      <rect class="hit" data-kind="outlet" data-id=${id} x="10" y="-8" width="22" height="40" />
+    </g>`;
+  }
+
+  private drawNode(node: FluidNode, solution: SolvedNetwork | null) {
+    const { ed } = this;
+    const { id } = node;
+    const [x, y] = this.placeOf(node);
+    const chosen = ed.isSelected("node", id) || ed.pendingNode === id;
+    const pressure = entryOf(solution?.state.pressures, id);
+    const colour =
+      solution && pressure !== undefined
+        ? cssColour(rampColour(pressure, ...solution.state.scale))
+        : undefined;
+    const r = this.px(7);
+    return svg`
+      ${chosen ? svg`<circle class="halo" cx=${x} cy=${y} r=${this.px(15)} />` : nothing}
+      ${
+        issuesAt(solution, id).length > 0
+          ? svg`<circle class="fault answer" cx=${x} cy=${y} r=${this.px(13)} />`
+          : nothing
+      }
+      <circle class=${chosen ? "junction selected" : "junction"} data-kind="node" data-id=${id}
+        cx=${x} cy=${y} r=${r} />
+      ${
+        colour
+          ? svg`<circle class="pressure answer" data-pressure=${id} cx=${x} cy=${y}
+              r=${r - this.px(1)} fill=${colour} />`
+          : nothing
+      }`;
+  }
+
+  private drawBand() {
+    const { band, ed } = this;
+    const start = band && ed.node(band.from);
+    if (!band || !start) return nothing;
+    const onto = band.onto === undefined ? undefined : ed.node(band.onto);
+    const end = onto ?? ed.endAt(start, ...this.meant(band.to));
+    const [from, to] = [this.placeOf(start), this.placeOf(end)];
+    if (end.id === start.id) return nothing;
+    const length = ed.lengthBetween(start, end);
+    return svg`<g class=${length === undefined ? "band-out" : nothing}>
+      <line class="band" x1=${from[0]} y1=${from[1]} x2=${to[0]} y2=${to[1]} />
+      <circle class="band" cx=${to[0]} cy=${to[1]} r=${this.px(9)} />
+      ${
+        length === undefined
+          ? nothing
+          : svg`<text x=${to[0]} y=${to[1] - this.px(18)} text-anchor="middle"
+              font-size=${this.px(textSize)}>${lengthText(length, this.words.lang)}</text>`
+      }</g>`;
+  }
+
+  /** Names, pressures and flows, each where it covers no other; the cards tell those without room. */
+  private drawLabels(
+    pipes: readonly { pipe: FluidPipe; route: PipeRoute }[],
+    solution: SolvedNetwork | null,
+  ) {
+    const { ed, vb, tank } = this;
+    const { nodes } = ed.design;
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    const around = ([x, y]: Point, left: number, up: number, right: number, down: number): Box => ({
+      x0: x - this.px(left),
+      y0: y - this.px(up),
+      x1: x + this.px(right),
+      y1: y + this.px(down),
+    });
+    const taken = [
+      ...pipes.flatMap(({ route, pipe }) => boxesAlong(route, this.widthOf(pipe) / 2, this.px(18))),
+      ...(ed.fromSide ? [{ ...frame, x1: vb.x + this.px(44) }] : []),
+      ...nodes.flatMap(node => {
+        const place = this.placeOf(node);
+        const half = tank.width / 2;
+        return [
+          around(place, 8, 8, 8, 8),
+          ...(ed.tankOn(node.id) ? [around(place, half, tank.height, half, 0)] : []),
+          ...(ed.outletOn(node.id)
+            ? [around([place[0] + this.freeSide(node.id) * this.px(20), place[1]], 9, 4, 9, 30)]
+            : []),
+        ];
+      }),
+    ];
+    const room = new LabelRoom(frame, taken);
+    const put = (
+      lines: readonly Line[],
+      spots: (width: number, height: number) => readonly Point[],
+      hidden?: number,
+    ) => {
+      if (lines.length === 0) return nothing;
+      const longest = Math.max(...lines.map(({ text }) => text.length));
+      const [width, step] = [this.px(7.8 * longest), this.px(textSize + 2)];
+      const height = step * lines.length;
+      const middle = room.find(spots(width, height), width, height, hidden);
+      if (!middle) return nothing;
+      const top = middle[1] - height / 2;
+      return lines.map(
+        ({ text, cls }, i) => svg`<text class=${cls} x=${middle[0]} y=${top + step * (i + 0.8)}
+          text-anchor="middle" font-size=${this.px(textSize)}>${text}</text>`,
+      );
+    };
+
+    const lowest = Math.min(...nodes.map(({ z }) => z));
+    const named = nodes.map(node => {
+      const { id, z } = node;
+      const [x, y] = this.placeOf(node);
+      const name = [
+        this.words.givenName(node),
+        !ed.fromSide && z > lowest ? `↑ ${lengthText(z, this.words.lang)}` : undefined,
+      ];
+      const pressure = entryOf(solution?.state.pressures, id);
+      const lines = [
+        { text: name.filter(Boolean).join(" · "), cls: "node-name" },
+        {
+          // an outlet is open to the air
+          text:
+            pressure === undefined || ed.outletOn(id)
+              ? ""
+              : pressureText(pressure, this.words.lang),
+          cls: issuesAt(solution, id).length > 0 ? "answer bad" : "answer pressure-label",
+        },
+      ].filter(({ text }) => text !== "");
+      const [above, below] = [ed.tankOn(id) ? tank.height + 4 : 12, ed.outletOn(id) ? 34 : 12];
+      return put(lines, (w, h) => {
+        const aside = w / 2 + this.px(ed.tankOn(id) ? tank.width / 2 + 5 : 14);
+        return [
+          [x, y - this.px(above) - h / 2],
+          [x, y + this.px(12) + h / 2],
+          [x, y + this.px(below) + h / 2],
+          [x + aside, y],
+          [x - aside, y],
+          [x + aside, y - h / 2 - this.px(8)],
+          [x - aside, y - h / 2 - this.px(8)],
+          [x + aside, y + h / 2 + this.px(8)],
+          [x - aside, y + h / 2 + this.px(8)],
+          [x + aside + this.px(20), y],
+          [x - aside - this.px(20), y],
+        ];
+      });
+    });
+    const flows = pipes.map(({ pipe, route }) => {
+      const flow = Math.abs(entryOf(solution?.state.flows, pipe.id) ?? 0);
+      const { from, to, length, along } = route;
+      if (length < this.px(50)) return nothing;
+      const lines: Line[] = [];
+      if (flow > still)
+        lines.push({ text: flowText(flow, this.words.lang), cls: "answer flow-label" });
+      const wild = solution?.state.issues.find(
+        issue => issue.code === "turbulent" && issue.pipe === pipe.id,
+      );
+      if (wild?.code === "turbulent" && length > this.px(110)) {
+        lines.push({ text: `Re ${Math.round(wild.reynolds)}`, cls: "answer bad" });
+      }
+      const [nx, ny] = [-along[1], along[0]];
+      const spots = (w: number, h: number) => {
+        const clear = pipe.valve || pipe.pump ? this.px(12) : this.widthOf(pipe) / 2;
+        const off = (Math.abs(nx) * w + Math.abs(ny) * h) / 2 + clear + this.px(3);
+        return [0.5, 0.36, 0.64].flatMap(share =>
+          (ny < 0 ? [1, -1] : [-1, 1]).map(
+            (side): Point => [
+              from[0] + (to[0] - from[0]) * share + nx * off * side,
+              from[1] + (to[1] - from[1]) * share + ny * off * side,
+            ],
+          ),
+        );
+      };
+      return put(lines, spots, 0.3);
+    });
+    return [named, flows];
+  }
+
+  override pointOf(target: BoardTarget): { x: number; y: number } | null {
+    if (target.kind === "board") {
+      return this.toClient(Number(target.x) * this.across, -Number(target.y) * this.unit);
+    }
+    return super.pointOf(target);
+  }
+
+  /** What the drawing shows, for automation. */
+  drawn() {
+    const count = (selector: string) => this.root.querySelectorAll(selector).length;
+    const texts = (selector: string) =>
+      [...this.root.querySelectorAll(selector)].map(({ textContent }) => textContent);
+    return {
+      pipes: count("[data-pipe]"),
+      arrows: count("[data-flow]"),
+      coloured: count("[data-pressure]"),
+      flows: texts(".flow-label"),
+      faults: count(".fault, .turbulent, .wrong"),
+    };
+  }
+}
+
+function issuesAt(solution: SolvedNetwork | null, node: string): FluidIssue[] {
+  const issues = solution?.state.issues ?? [];
+  return issues.filter(issue => "node" in issue && issue.node === node);
+}
+
+/** From the side, the heights that nodes have or may get. */
+function shownHeights(ed: FluidEditModel): number[] {
+  const { model, design } = ed;
+  const offered = ed.allowed("pipe") || ed.allowed("elevation") ? ed.heights : [];
+  return [...offered, ...(model.frozen ? design : model.start).nodes.map(({ z }) => z)];
+}
+
+/** What there is to see, in metres with y down. */
+function boundsOf(ed: FluidEditModel): [number, number, number, number] {
+  const { design, model } = ed;
+  const nodes = model.frozen ? design.nodes : [...design.nodes, ...model.start.nodes];
+  const tops = (design.tanks ?? []).flatMap(({ node, level }) => {
+    const z = ed.node(node)?.z;
+    return z === undefined ? [] : [-z - level];
+  });
+  const xs = nodes.map(({ x }) => x);
+  const ys = nodes.map(node => -ed.upOf(node));
+  if (ed.fromSide) ys.push(...shownHeights(ed).map(height => -height), ...tops);
+  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+}

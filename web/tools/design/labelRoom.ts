@@ -1,0 +1,44 @@
+import { type Box, chooseLabelBox, overlap } from "../texts/svg.ts";
+
+type Point = readonly [x: number, y: number];
+
+/** Finds room for the texts of a drawing: none covers another, and they keep clear of things. */
+export class LabelRoom {
+  private readonly placed: Box[] = [];
+
+  constructor(
+    private readonly frame: Box,
+    private readonly things: readonly Box[],
+  ) {}
+
+  /**
+   * The middle of the best of some spots for a text; none when other texts are there, or when things
+   * cover more than the share `hidden` of it.
+   */
+  find(
+    spots: readonly Point[],
+    width: number,
+    height: number,
+    hidden = Number.POSITIVE_INFINITY,
+  ): Point | undefined {
+    const boxes = spots.map(([x, y]) => ({
+      x0: x - width / 2,
+      y0: y - height / 2,
+      x1: x + width / 2,
+      y1: y + height / 2,
+    }));
+    const best = chooseLabelBox(
+      boxes,
+      [...this.placed, ...this.placed, ...this.things],
+      this.frame,
+    );
+    const box = boxes[best];
+    if (!box) return undefined;
+    const area = width * height;
+    if (this.placed.some(other => overlap(box, other) > 0.1 * area)) return undefined;
+    const covered = this.things.reduce((sum, thing) => sum + overlap(box, thing), 0);
+    if (covered > hidden * area) return undefined;
+    this.placed.push(box);
+    return spots[best];
+  }
+}
