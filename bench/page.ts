@@ -9,6 +9,7 @@ import { type Browser, type CDPSession, chromium, type Page } from "@playwright/
 import { type Figure, median } from "./figure.ts";
 import { largestCircuit } from "./largestDesigns.ts";
 import { logicEdits } from "./logicEdits.ts";
+import { mechanismEdits } from "./mechanismEdits.ts";
 
 const coldLoads = 10;
 const runSeconds = 3;
@@ -34,6 +35,7 @@ interface Hook {
   perfReset(): void;
   importBytes(bytes: Uint8Array): Promise<boolean>;
   editorPoint(target: Record<string, string>): { x: number; y: number } | null;
+  mechMarker(id: string): { x: number; y: number } | null;
 }
 
 declare global {
@@ -72,6 +74,7 @@ export async function figures(): Promise<Figure[]> {
       ...(await frames(browser, address)),
       ...(await edits(browser, address)),
       ...(await logicEdits(await visit(browser, address))),
+      ...(await buildingEdits(browser, address)),
     ];
   } finally {
     await browser?.close();
@@ -242,6 +245,15 @@ async function openLesson(page: Page, title: string): Promise<number> {
   await card.click();
   await page.waitForFunction(() => window.__opened?.drawn);
   return page.evaluate(() => (window.__opened?.drawn ?? 0) - (window.__opened?.tapped ?? 0));
+}
+
+/** What a learner waits for after each change of the largest design. */
+async function buildingEdits(browser: Browser, address: string): Promise<Figure[]> {
+  const page = await visit(browser, address);
+  await settle(page);
+  const figures = await mechanismEdits(page);
+  await page.context().close();
+  return figures;
 }
 
 async function frames(browser: Browser, address: string): Promise<Figure[]> {

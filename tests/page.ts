@@ -1,5 +1,9 @@
 import { test as base, type Page, expect as playwrightExpect } from "@playwright/test";
-import type { CircuitDesign } from "../core/src/lesson/builderTasks.ts";
+import type {
+  CircuitDesign,
+  MechanismDesign,
+  MechanismPointRef,
+} from "../core/src/lesson/builderTasks.ts";
 
 // What all tests in a browser share: a page that must not report a fault, and the way into the Lab.
 
@@ -33,6 +37,15 @@ export const test = base.extend<Faults>({
   ],
 });
 
+export interface MechanismBuilt {
+  design: MechanismDesign;
+  pending: MechanismPointRef | null;
+  choosing: { types: string[] } | null;
+  assembled: boolean;
+  stale: boolean;
+  canUndo: boolean;
+}
+
 /** What the tests read and do through the page's own hook for automation. */
 export interface LabHook {
   snapshot(): {
@@ -47,6 +60,10 @@ export interface LabHook {
   setMode(mode: string): Promise<void>;
   importBytes(bytes: Uint8Array): Promise<boolean>;
   screenOf(target: string): { x: number; y: number } | null;
+  /** The mechanism that is being built. */
+  mech(): MechanismBuilt | null;
+  /** Where a point of the mechanism is in the window. */
+  mechMarker(id: string): { x: number; y: number } | null;
   program(): { pending: object; inputEvents: object[]; drawn: Record<string, 0 | 1> } | null;
   loseContext(): boolean;
   restoreContext(): boolean;

@@ -1,3 +1,4 @@
+import { nothing, render } from "lit-html";
 import { labText } from "../../i18n/labTexts.ts";
 import { byId } from "../../page/dom.ts";
 import type { BoardView } from "../../tools/boards/boardView.ts";
@@ -17,13 +18,15 @@ export function showDiagramTools(board: BoardView, lang: string): void {
     ["tZoomIn", "plus", "zoomIn", () => board.zoom(0.8)],
     ["tFit", "fit", "fit", () => board.fit()],
   ] as const;
-  byId("editorBar").replaceChildren(
-    ...tools.map(([id, icon, name, onClick]) =>
+  // the editors draw in the same place, each going on from what the one before has left
+  render(
+    tools.map(([id, icon, name, onClick]) =>
       makeButton({ id, icon, label: labText(lang, name), iconOnly: true, onClick }),
     ),
+    byId("editorBar"),
   );
 }
 
 export function removeDiagramTools(): void {
-  byId("editorBar").replaceChildren();
+  render(nothing, byId("editorBar"));
 }

@@ -27,4 +27,11 @@ export const lessonEditors: ReadonlyMap<string, EditorSource> = new Map<string, 
       return context => new LogicEditor(context);
     },
   ],
+  [
+    "mechanismBuilder",
+    async () => {
+      const { MechanismEditor } = await import("../builders/mechanism/mechanismEditor.ts");
+      return context => new MechanismEditor(context);
+    },
+  ],
 ]);

@@ -1,9 +1,6 @@
 import {
-  BufferGeometry,
+  type BufferGeometry,
   Group,
-  Line,
-  LineBasicMaterial,
-  LineDashedMaterial,
   Mesh,
   MeshBasicMaterial,
   type OrthographicCamera,
@@ -12,6 +9,9 @@ import {
   TorusGeometry,
   Vector3,
 } from "three";
+import { Line2 } from "three/examples/jsm/lines/Line2.js";
+import { LineGeometry } from "three/examples/jsm/lines/LineGeometry.js";
+import { LineMaterial } from "three/examples/jsm/lines/LineMaterial.js";
 import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";
 import { degree } from "./cameras.ts";
 
@@ -29,7 +29,7 @@ export interface OverlayMarker {
   local: Triple;
   /** 0xRRGGBB */
   color: number;
-  /** The radius in units of 9 px; 1 when absent. */
+  /** The radius as a share of the usual one; 1 when absent. */
   size?: number;
   /** A ring instead of a ball. */
   ring?: boolean;
@@ -44,52 +44,95 @@ export interface OverlayLine {
   dashed?: boolean;
 }
 
-const markerRadius = 9; // px
+/** In pixels; on a small picture markers would hide what they belong to. */
+const markerRadius = (canvasHeight: number) => Math.min(9, Math.max(6, canvasHeight / 45));
+const lineWidth = 3; // px
 const ball = new SphereGeometry(1, 16, 10);
 const ring = new TorusGeometry(1, 0.22, 8, 24);
 // transparent things are drawn last, so these also cover the scene's glass and water
 const inFront = { depthTest: false, depthWrite: false, transparent: true };
 
+/** The edge by which a marker is seen on a thing of its own colour. */
+const rim = new MeshBasicMaterial({ color: 0xffffff, ...inFront });
+
+type Marker = Mesh<BufferGeometry, MeshBasicMaterial>;
+
 export class StageOverlay {
   readonly group = new Group();
   /** The record last shown, kept when the drawing is cleared. */
   record: ViewOverlay = { markers: [], lines: [] };
-  readonly markers = new Map<string, Mesh<BufferGeometry, MeshBasicMaterial>>();
+  readonly markers = new Map<string, Marker>();
+  private readonly lines = new Map<OverlayLine, Line2>();
 
+  /** Markers that stay are only changed: this happens on every step of a drag. */
   show(record: ViewOverlay, bodies: ReadonlyMap<string, Group>): void {
     this.record = record;
-    this.clear();
+    const kept = new Set(record.markers.map(({ id }) => id));
+    for (const [id, mesh] of this.markers) if (!kept.has(id)) this.removeMarker(id, mesh);
     for (const marker of record.markers) {
       const body = bodies.get(marker.body);
-      if (body) this.addMarker(marker, body);
+      if (body) this.placeMarker(marker, body);
     }
-    for (const line of record.lines) {
-      if (line.points.length >= 2) this.group.add(drawLine(line));
+    this.showLines(record.lines.filter(({ points }) => points.length >= 2));
+  }
+
+  /** A line with the same points is the same line. */
+  private showLines(lines: readonly OverlayLine[]): void {
+    const same = (a: OverlayLine, b: OverlayLine) =>
+      a.points === b.points && a.color === b.color && a.dashed === b.dashed;
+    for (const [shown, drawn] of this.lines) {
+      if (!lines.some(line => same(line, shown))) this.removeLine(shown, drawn);
+    }
+    for (const line of lines) {
+      if ([...this.lines.keys()].some(shown => same(line, shown))) continue;
+      const drawn = drawLine(line);
+      this.lines.set(line, drawn);
+      this.group.add(drawn);
     }
   }
 
-  private addMarker({ id, local, color, size, ring: asRing }: OverlayMarker, body: Group): void {
-    const material = new MeshBasicMaterial({ color, opacity: 0.95, ...inFront });
-    const mesh = new Mesh<BufferGeometry, MeshBasicMaterial>(asRing ? ring : ball, material);
-    mesh.renderOrder = 20;
+  private removeLine(line: OverlayLine, drawn: Line2): void {
+    drawn.removeFromParent();
+    drawn.geometry.dispose();
+    drawn.material.dispose();
+    this.lines.delete(line);
+  }
+
+  private placeMarker({ id, local, color, size, ring: asRing }: OverlayMarker, body: Group): void {
+    const mesh = this.markers.get(id) ?? this.makeMarker(id);
+    mesh.geometry = asRing ? ring : ball;
+    mesh.material.color.set(color);
     mesh.position.set(...local);
-    mesh.name = `marker:${id}`;
-    mesh.userData = { marker: id, size: size ?? 1, overlay: true };
-    body.add(mesh);
-    this.markers.set(id, mesh);
+    mesh.userData.size = size ?? 1;
+    for (const edge of mesh.children) edge.visible = !asRing;
+    if (mesh.parent !== body) body.add(mesh);
   }
 
+  private makeMarker(id: string): Marker {
+    const mesh: Marker = new Mesh(ball, new MeshBasicMaterial({ opacity: 0.95, ...inFront }));
+    mesh.renderOrder = 20;
+    mesh.name = `marker:${id}`;
+    mesh.userData = { marker: id, overlay: true };
+    const edge = new Mesh(ball, rim);
+    edge.renderOrder = 19;
+    edge.scale.setScalar(1.3);
+    edge.userData.overlay = true;
+    mesh.add(edge);
+    this.markers.set(id, mesh);
+    return mesh;
+  }
+
+  private removeMarker(id: string, mesh: Marker): void {
+    mesh.removeFromParent();
+    mesh.material.dispose();
+    this.markers.delete(id);
+  }
+
+  /** Empties the drawing and frees what the graphics chip held of it. */
   clear(): void {
-    for (const mesh of this.markers.values()) {
-      mesh.removeFromParent();
-      mesh.material.dispose();
-    }
-    this.markers.clear();
-    for (const line of this.group.children as Line<BufferGeometry, LineBasicMaterial>[]) {
-      line.geometry.dispose();
-      line.material.dispose();
-    }
-    this.group.clear();
+    for (const [id, mesh] of this.markers) this.removeMarker(id, mesh);
+    for (const shared of [ball, ring, rim]) shared.dispose();
+    for (const [line, drawn] of this.lines) this.removeLine(line, drawn);
   }
 
   /** Keeps every marker as large on the screen, however near it is. */
@@ -104,23 +147,20 @@ export class StageOverlay {
           : (camera.top - camera.bottom) / camera.zoom;
       const parentScale = mesh.parent?.getWorldScale(scale).x || 1;
       const pixel = viewHeight / canvasHeight / parentScale;
-      mesh.scale.setScalar(markerRadius * mesh.userData.size * pixel);
+      mesh.scale.setScalar(markerRadius(canvasHeight) * mesh.userData.size * pixel);
     }
   }
 
   dispose(): void {
     this.clear();
-    ball.dispose();
-    ring.dispose();
   }
 }
 
-function drawLine({ id, points, color, dashed }: OverlayLine): Line {
-  const geometry = new BufferGeometry().setFromPoints(points.map(point => new Vector3(...point)));
-  const material = dashed
-    ? new LineDashedMaterial({ color, dashSize: 0.02, gapSize: 0.015, ...inFront })
-    : new LineBasicMaterial({ color, ...inFront });
-  const line = new Line(geometry, material);
+function drawLine({ id, points, color, dashed = false }: OverlayLine): Line2 {
+  const geometry = new LineGeometry().setPositions(points.flat());
+  const dashes = dashed ? { dashed, dashSize: 0.02, gapSize: 0.015 } : {};
+  const material = new LineMaterial({ color, linewidth: lineWidth, ...dashes, ...inFront });
+  const line = new Line2(geometry, material);
   if (dashed) line.computeLineDistances();
   line.renderOrder = 15;
   line.name = `line:${id}`;

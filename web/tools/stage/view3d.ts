@@ -198,6 +198,17 @@ export class View3D {
     return this.world.handle;
   }
 
+  /**
+   * Turns the scene into a similar one of primitives, at once and without moving the camera: an
+   * editor's design with a part more or less.
+   */
+  changeScene(scene: StageScene, poses: readonly BodyPose[]): void {
+    this.world.change(scene, this.low);
+    this.world.highlight(this.selected);
+    this.applyPoses(poses);
+    this.showGround();
+  }
+
   /** Moves and resizes what is there already, which is much less than a load. */
   updateVisuals(scene: Pick<StageScene, "visuals">): void {
     this.world.updateVisuals(scene);

@@ -7,6 +7,7 @@ import {
   SphereGeometry,
   Vector3,
 } from "three";
+import type { VisualMaterial } from "../../../core/src/documents/scene.ts";
 import { quaternionFromEulerDeg } from "../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
@@ -74,11 +75,7 @@ export class StageWorld {
   /** Builds the scene; the promises are its models, which join it when they have been read. */
   build(pack: StagePack, options: BuildOptions): Promise<void>[] {
     for (const { id, type } of pack.scene.bodies ?? []) {
-      const body = new Group();
-      body.name = id;
-      body.userData = { bodyId: id, moves: type !== "static" };
-      this.group.add(body);
-      this.bodies.set(id, body);
+      const body = this.addBody(id, type);
       if (options.traceBodies && type === "dynamic") this.addPen(id, body, tracedBlue);
     }
 
@@ -95,9 +92,7 @@ export class StageWorld {
 
       const { geometry, body } = visual;
       if (geometry.kind === "primitive") {
-        if (!material) throw new Error(`the visual ${visual.id} has no material`);
-        const mesh = new Mesh(primitive(geometry.shape), sceneMaterial(material, options.low()));
-        attach(mesh, holder, body);
+        attach(solidMesh(visual, material, options.low()), holder, body);
         continue;
       }
       const model = parseModel(pack.files.get(geometry.asset), geometry.asset).then(root => {
@@ -117,9 +112,49 @@ export class StageWorld {
     return models;
   }
 
+  private addBody(id: string, type: string | undefined): Group {
+    const body = new Group();
+    body.name = id;
+    body.userData = { bodyId: id, moves: type !== "static" };
+    this.group.add(body);
+    this.bodies.set(id, body);
+    return body;
+  }
+
+  /**
+   * Turns the scene into another one of primitives without signals. What both have stays as it is,
+   * which is much less work than building them all.
+   */
+  change({ bodies = [], visuals, materials }: StageScene, low: boolean): void {
+    const wanted = new Map(visuals.map(visual => [visual.id, lookOf(visual)]));
+    for (const [id, holder] of this.visuals) {
+      if (holder.userData.look !== wanted.get(id)) this.drop(this.visuals, id, holder);
+    }
+    for (const [id, body] of this.bodies) {
+      if (!bodies.some(other => other.id === id)) this.drop(this.bodies, id, body);
+    }
+    for (const { id, type } of bodies) if (!this.bodies.has(id)) this.addBody(id, type);
+    for (const visual of visuals) {
+      const holder = this.visuals.get(visual.id);
+      if (holder) {
+        placeHolder(holder, visual);
+        continue;
+      }
+      const material = materials.find(({ id }) => id === visual.material);
+      attach(solidMesh(visual, material, low), this.addHolder(visual), visual.body);
+    }
+  }
+
+  private drop(from: Map<string, Group>, id: string, thing: Group): void {
+    thing.removeFromParent();
+    for (const held of chipContent(thing)) held.dispose();
+    from.delete(id);
+  }
+
   private addHolder(visual: ResolvedVisual): Group {
     const holder = new Group();
     holder.name = visual.id;
+    holder.userData = { look: lookOf(visual) };
     placeHolder(holder, visual);
     const turn = visual.local?.rotation;
     if (turn) holder.quaternion.set(...quaternionFromEulerDeg(turn.eulerDeg));
@@ -261,6 +296,20 @@ function boxOf(mesh: Mesh): Box3 {
   const { geometry } = mesh;
   if (!geometry.boundingBox) geometry.computeBoundingBox();
   return geometry.boundingBox!.clone().applyMatrix4(mesh.matrixWorld);
+}
+
+/** All of a visual that can't be changed once it is built. */
+const lookOf = ({ body, geometry, material, local }: ResolvedVisual) =>
+  JSON.stringify([body, geometry, material, local?.rotation]);
+
+function solidMesh(
+  { id, geometry }: ResolvedVisual,
+  material: VisualMaterial | undefined,
+  low: boolean,
+): Mesh {
+  if (geometry.kind !== "primitive") throw new Error(`the visual ${id} is no primitive`);
+  if (!material) throw new Error(`the visual ${id} has no material`);
+  return new Mesh(primitive(geometry.shape), sceneMaterial(material, low));
 }
 
 function placeHolder(holder: Group, { local, scale }: ResolvedVisual): void {

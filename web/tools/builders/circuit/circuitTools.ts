@@ -31,7 +31,8 @@ export class CircuitTools {
     private readonly texts: CircuitTexts,
     private readonly actions: ToolActions,
   ) {
-    bar.replaceChildren(this.root);
+    // the other editors' place in the bar stays theirs
+    bar.append(this.root);
     document.body.classList.add("building-circuit");
   }
 

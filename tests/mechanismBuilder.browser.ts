@@ -1,0 +1,206 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import type { Page } from "@playwright/test";
+import type { LessonDocument } from "../core/src/lesson/lesson.ts";
+import { expectAccessible } from "./accessible.ts";
+import { drag, finger, mouse, type Spot } from "./hand.ts";
+import { MechanismHand } from "./mechanismHand.ts";
+import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+
+// Mechanisms built by hand in the 3D view.
+
+const folder = "lessons/mechanisms";
+const challenges = readdirSync(folder).flatMap(lesson => {
+  const path = `${folder}/${lesson}/lesson.json`;
+  if (!existsSync(path)) return [];
+  const { mechanismBuilder }: LessonDocument = JSON.parse(readFileSync(path, "utf8"));
+  return (mechanismBuilder?.challenges ?? []).map(({ id, solution }) => ({
+    lesson,
+    id,
+    solution: solution!,
+  }));
+});
+const solutionOf = (challenge: string) =>
+  challenges.find(({ lesson, id }) => lesson === "four-bar" && id === challenge)!.solution;
+
+const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
+const atDesk = { viewport: { width: 1100, height: 760 } };
+const status = (page: Page) => page.locator("#status");
+const beside = ({ x, y }: Spot, dx: number, dy: number): Spot => ({ x: x + dx, y: y + dy });
+
+async function openBuilder(page: Page, lesson = "four-bar", lang = "en"): Promise<void> {
+  await openLesson(page, lesson, `lang=${lang}`);
+  await page.locator("#modeBuild").click();
+  await expect.poll(() => hook(page, lab => lab.mechMarker("s1.pin") ?? lab.mech())).toBeTruthy();
+  await expect(page.locator("#pal_link")).toBeVisible();
+}
+
+// in turn with the mouse and with a finger on a phone
+for (const [i, { lesson, id, solution }] of challenges.entries()) {
+  test.describe(`${lesson}: ${id}`, () => {
+    const touch = i % 2 === 1;
+    test.use(touch ? onPhone : atDesk);
+
+    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
+      await openBuilder(page, lesson);
+      await new MechanismHand(page, touch ? await finger(page) : mouse(page)).build(solution);
+      await page.locator("#bStart").click();
+      await page.locator("#tabTask").click();
+      await expect(page.locator(`#ch_${id}`)).toHaveClass("done");
+    });
+  });
+}
+
+test.describe("at a desk", () => {
+  test.use(atDesk);
+
+  test("links are joined by dragging their ends together", async ({ page }) => {
+    await openBuilder(page);
+    const hand = mouse(page);
+    const mechanism = new MechanismHand(page, hand);
+    await page.locator("#pal_link").click();
+    const first = await mechanism.spot("crank.b");
+    await drag(hand, await mechanism.spot("l1.a"), beside(first, 4, 4));
+    await expect(status(page)).toContainText("J1: revolute joint");
+    // it hangs on the crank now, which gives way
+    await drag(hand, await mechanism.spot("l1.b"), beside(await mechanism.spot("arm.b"), 3, 3));
+    await expect(status(page)).toContainText("J2: revolute joint");
+    await expect.poll(async () => (await mechanism.built()).assembled).toBe(true);
+
+    const before = await mechanism.part("arm");
+    await drag(hand, await mechanism.spot("l1.m"), beside(await mechanism.spot("l1.m"), 0, 60));
+    await expect(status(page)).toContainText("This part moves with the mechanism");
+    expect(await mechanism.part("arm")).toEqual(before);
+    const motor = await mechanism.spot("crank.a");
+    await drag(hand, await mechanism.spot("crank.b"), beside(motor, -60, 0));
+    expect(Math.abs((await mechanism.design()).driver!.startDeg)).toBeCloseTo(180, -1);
+    expect((await mechanism.part("arm")).angleDeg).not.toBeCloseTo(before.angleDeg, 0);
+
+    // the drags and the new link are one step each
+    for (let step = 0; step < 4; step++) await page.keyboard.press("Control+z");
+    expect((await mechanism.design()).parts).toHaveLength(4);
+    await expect(page.locator("#tUndo")).toBeDisabled();
+  });
+
+  test("a mechanism is built by the keyboard alone", async ({ page }) => {
+    await openBuilder(page);
+    const mechanism = new MechanismHand(page, mouse(page));
+    const press = async (selector: string) => {
+      await page.locator(selector).focus();
+      await page.keyboard.press("Enter");
+    };
+    await press("#pal_link");
+    for (const [end, part] of [
+      ["a", "crank"],
+      ["b", "arm"],
+    ]) {
+      await press("#mp_l1");
+      await press(`#mConnect_${end}`);
+      await press(`#mp_${part}`);
+      await press("#mConnect_b");
+      // the keyboard is taken to the question, and from there to the new joint
+      await expect(page.locator("#jt_revolute")).toBeFocused();
+      await page.keyboard.press("Enter");
+      await expect(page.locator("#mJoints .sel button")).toBeFocused();
+    }
+    await expect(page.locator("#mAngle")).toBeEnabled();
+    await page.locator("#mAngle").focus();
+    await page.keyboard.press("ArrowRight");
+    expect((await mechanism.design()).driver?.startDeg).toBeCloseTo(61, 3);
+    await press("#bStart");
+    await expect(status(page)).toHaveText("Challenge solved: Join them");
+    await page.keyboard.press("Delete");
+    await expect(status(page)).toHaveText("Press Reset to change the mechanism.");
+    expect((await mechanism.design()).joints).toHaveLength(4);
+  });
+
+  test("every refusal says why", async ({ page }) => {
+    await openBuilder(page);
+    const hand = mouse(page);
+    const mechanism = new MechanismHand(page, hand);
+    await page.locator("#bStart").click();
+    await expect(status(page)).toContainText("2 degrees of freedom");
+    await expect(page.locator("#mi_extra_dof")).toHaveText(await status(page).innerText());
+    await hand.tap(await mechanism.spot("s1.pin"));
+    await hand.tap(await mechanism.spot("s2.pin"));
+    await expect(status(page)).toContainText("Both points belong to the fixed base");
+    await page.keyboard.press("Escape");
+    await expect(status(page)).toHaveText("");
+
+    // a crank that is too long is told of as soon as it is
+    await mechanism.build(solutionOf("turn"));
+    await page.locator("#mp_crank").click();
+    await mechanism.type("mLength", 0.2);
+    await expect(status(page)).toHaveClass("error");
+    await expect(status(page)).toContainText("The motor cannot turn all the way round");
+    await page.locator("#tUndo").click();
+    await expect(status(page)).toHaveText("");
+  });
+});
+
+test("nothing is lost in the middle of a drag", async ({ page }) => {
+  await openBuilder(page);
+  const hand = mouse(page);
+  const mechanism = new MechanismHand(page, hand);
+  /** Drags a support a little further up and doesn't let go. */
+  const lift = async () => {
+    const before = (await mechanism.part("s2")).y;
+    const pin = await mechanism.spot("s2.pin");
+    await hand.press(pin);
+    await hand.move(beside(pin, 0, -30));
+    const { y } = await mechanism.part("s2");
+    expect(y).toBeGreaterThan(before + 0.01);
+    return y;
+  };
+  const reloaded = await lift();
+  await page.reload();
+  await lessonOpen(page);
+  expect((await mechanism.part("s2")).y).toBeCloseTo(reloaded, 6);
+  await expect.poll(() => hook(page, lab => lab.mechMarker("s2.pin"))).toBeTruthy();
+
+  const switched = await lift();
+  await hook(page, lab => lab.setMode("guided"));
+  await hand.release();
+  await hook(page, lab => lab.setMode("build"));
+  expect((await mechanism.part("s2")).y).toBeCloseTo(switched, 6);
+
+  const left = await lift();
+  await page.evaluate(() => {
+    document.getElementById("btnLibrary")?.click();
+    document.querySelector<HTMLElement>(".lib-lesson")?.click();
+  });
+  await expect(page.locator("#modeBuild")).toBeHidden();
+  await hand.release();
+  await openLesson(page, "four-bar");
+  expect((await mechanism.part("s2")).y).toBeCloseTo(left, 6);
+});
+
+for (const [lang, viewport] of [
+  ["en", { width: 1280, height: 800 }],
+  ["ru", { width: 360, height: 740 }],
+  ["ar-XB", { width: 360, height: 740 }],
+] as const) {
+  test.describe(`in ${lang} at ${viewport.width} pixels`, () => {
+    test.use({ viewport });
+
+    test("the builder is accessible in every state", async ({ page }) => {
+      await openBuilder(page, "four-bar", lang);
+      const hand = mouse(page);
+      const mechanism = new MechanismHand(page, hand);
+      await expectAccessible(page, "start");
+      await page.locator("#bStart").click();
+      await expectAccessible(page, "refused");
+      await page.locator("#pal_link").click();
+      await expectAccessible(page, "part selected");
+      await hand.tap(await mechanism.spot("arm.b"));
+      await hand.tap(await mechanism.spot("crank.b"));
+      await expectAccessible(page, "joint half made");
+      await page.locator("#jtCancel").click();
+      await page.locator("#tUndo").click();
+      await mechanism.build(solutionOf("turn"));
+      await page.locator("#bStart").click();
+      await expectAccessible(page, "running");
+      await page.locator("#tabTask").click();
+      await expectAccessible(page, "solved");
+    });
+  });
+}

@@ -1,0 +1,594 @@
+import {
+  analyseMechanism,
+  type MechanismAnalysis,
+} from "../../../../core/src/builders/mechanism/analysis.ts";
+import { reassembleAt } from "../../../../core/src/builders/mechanism/assembly.ts";
+import { compileMechanismDesign } from "../../../../core/src/builders/mechanism/compile.ts";
+import { mechanismLabPack } from "../../../../core/src/builders/mechanism/labPack.ts";
+import { mechanismLimits, mechanismOffer } from "../../../../core/src/builders/mechanism/offer.ts";
+import type {
+  MechanismDesign,
+  MechanismJointType,
+  MechanismPartType,
+  MechanismPointRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { normalizeDegrees, radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
+import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
+import { RunSession } from "../../../../core/src/run/session.ts";
+import { formatFixed } from "../../../i18n/numbers.ts";
+import type { ChallengeState } from "../../../platform/index.ts";
+import type {
+  EditorAutomation,
+  EditorContext,
+  LessonEditor,
+  RunHandle,
+} from "../../editing/lessonEditor.ts";
+import { RunDriver } from "../../stage/runDriver.ts";
+import { errorText } from "../../texts/refusals.ts";
+import {
+  type JointChoice,
+  MechanismEditModel,
+  type MechanismRefusal,
+} from "./mechanismEditModel.ts";
+import { MechanismGestures } from "./mechanismGestures.ts";
+import { MechanismPanel, toldAtOnce } from "./mechanismPanel.ts";
+import { MechanismStage } from "./mechanismStage.ts";
+import { MechanismTexts } from "./mechanismTexts.ts";
+import { MechanismTools } from "./mechanismTools.ts";
+
+const analysisPause = 60; // ms between two analyses
+const livePause = 100; // ms between two looks at a run's measurements
+const frameBudget = 8; // ms; a longer analysis waits until the learner's hand rests
+const rest = 200; // ms without a change
+
+/** The editor of the lessons in which the learner builds a mechanism, in the 3D view itself. */
+export class MechanismEditor implements LessonEditor {
+  readonly kind = "mechanism";
+  readonly plane = true;
+  readonly guidedKey = "modeGuided";
+  readonly resultsKey = "m_results";
+  readonly model: MechanismEditModel;
+  readonly challenges: Record<string, ChallengeState>;
+  private readonly context: EditorContext;
+  private readonly texts: MechanismTexts;
+  private readonly tools: MechanismTools;
+  private readonly panel: MechanismPanel;
+  private readonly stage: MechanismStage;
+  private readonly gestures: MechanismGestures;
+  private mounted = false;
+
+  private analysis: MechanismAnalysis | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the last analysis ended and how long it took, and when the design last changed. */
+  private analysedAt = Number.NEGATIVE_INFINITY;
+  private analysisMs = 0;
+  private changedAt = 0;
+  /** The engine has already put the mechanism together for this change. */
+  private turning = false;
+
+  /** Something has changed that the next picture must show; `design` is more than its selection. */
+  private due: "design" | "selection" | null = null;
+  /** The question about a joint to which the keyboard was taken. */
+  private asked: JointChoice | null = null;
+  /** The status line says why something was refused, until the learner goes on. */
+  private complaining = false;
+  /** What keeps the mechanism from moving, as the status line tells it by itself. */
+  private problem = "";
+
+  /** The learner has pressed Start, and wants to know what is wrong. */
+  private attempted = false;
+  private live: Record<string, number> | null = null;
+  private liveAt = 0;
+  private finished: RunSession | undefined;
+  private shownRunning = false;
+  private outcomes = 0;
+  private analyses = 0;
+
+  constructor(context: EditorContext) {
+    const { pack, features, host, saved } = context;
+    const task = pack.lesson?.mechanismBuilder;
+    if (!task) throw new Error("the lesson has no mechanism to build");
+    this.context = context;
+    // whatever the project holds, the model checks it
+    const design = saved?.design as MechanismDesign | undefined;
+    const model = new MechanismEditModel(task, mechanismOffer(task, features), design);
+    this.model = model;
+    this.challenges = { ...saved?.challenges };
+    this.texts = new MechanismTexts(pack, host.lang, model);
+
+    const commands = {
+      add: (type: MechanismPartType) => this.add(type),
+      connect: (type: MechanismJointType) => this.connect(type),
+      setDriver: (joint: string) => this.edit(() => this.tell(model.setDriver(joint))),
+      remove: () => this.remove(),
+      undo: () => this.edit(() => model.undo()),
+      redo: () => this.edit(() => model.redo()),
+      cancel: () => this.cancel(),
+      tapPoint: (point: MechanismPointRef) => this.tapPoint(point),
+      turnMotor: (degrees: number, group: string | null) => this.turnMotor(degrees, group),
+      edit: (change: () => void) => this.edit(change),
+    };
+    this.tools = new MechanismTools(model, this.texts, commands);
+    this.panel = new MechanismPanel(model, this.texts, commands);
+    this.gestures = new MechanismGestures(model, {
+      view: () => this.view3d,
+      running: () => this.running,
+      assembly: () => (this.analysis?.assembly?.ok ? this.analysis.assembly : undefined),
+      tapPoint: commands.tapPoint,
+      turnMotor: commands.turnMotor,
+      blocked: key => this.say(key),
+      join: (ends, group) => this.join(ends, group),
+      meetingChanged: () => this.drawSoon("selection"),
+    });
+    this.stage = new MechanismStage(
+      model,
+      () => this.view3d,
+      () => ({
+        analysis: this.analysis,
+        running: this.running,
+        errorParts: this.errorParts(),
+        meeting: this.gestures.meeting,
+      }),
+    );
+    model.onChange(designChanged => this.changed(designChanged));
+  }
+
+  private get view3d() {
+    return this.mounted ? this.context.host.view() : undefined;
+  }
+
+  private get running(): boolean {
+    return this.context.host.running?.() ?? false;
+  }
+
+  get spec() {
+    return { challenges: this.model.task.challenges ?? [] };
+  }
+
+  get restoreRejected(): string | undefined {
+    if (!this.model.restoreRejected) return undefined;
+    return this.texts.text("mi_invalid_design", { detail: "saved assembly" });
+  }
+
+  /** The design has changed since it was last analysed. */
+  private get stale(): boolean {
+    return this.timer !== undefined;
+  }
+
+  get hasResults(): boolean {
+    return this.attempted && !this.stale && this.analysis !== undefined;
+  }
+
+  // On the page
+
+  mount(): void {
+    this.mounted = true;
+    if (this.analysis) this.warn(this.analysis);
+    else this.analyse();
+    this.translate();
+  }
+
+  unmount(): void {
+    // what is in the air stays where it is
+    this.gestures.end();
+    if (this.complaining) this.quiet();
+    this.problem = "";
+    this.stage.leave();
+    this.mounted = false;
+    this.model.cancel();
+    this.tools.destroy();
+    this.panel.destroy();
+  }
+
+  translate(): void {
+    this.texts.forget();
+    this.showTexts();
+  }
+
+  /** The tools and the cards. */
+  private showTexts(): void {
+    if (!this.mounted) return;
+    const { challenges, analysis, live, running, attempted } = this;
+    this.shownRunning = running;
+    const focus = keyboardFocus();
+    this.tools.render(running);
+    this.panel.render({ challenges, analysis, live, running, attempted });
+    if (focus) this.moveFocus(focus);
+  }
+
+  /** Takes a keyboard along to the question about a new joint, and from there to the joint. */
+  private moveFocus(focus: Element): void {
+    const { selected, choosing } = this.model;
+    const asked = choosing !== null && choosing !== this.asked;
+    this.asked = choosing;
+    if (!asked && focus.isConnected) return;
+    const joint = selected?.kind === "joint" && !asked ? `#mj_${selected.id}` : "#editorBar";
+    document.querySelector<HTMLElement>(`${joint} button:enabled`)?.focus();
+  }
+
+  refresh3d(): Promise<void> {
+    return this.mounted ? this.stage.load() : Promise.resolve();
+  }
+
+  frame(): void {
+    // a run has begun or was dropped
+    if (this.mounted && this.running !== this.shownRunning) this.showTexts();
+  }
+
+  /**
+   * Draws once for all that one action of the learner changes, and before the browser's next
+   * picture.
+   */
+  private drawSoon(what: "design" | "selection"): void {
+    if (!this.mounted) return;
+    const queued = this.due !== null;
+    if (this.due !== "design") this.due = what;
+    if (!queued) queueMicrotask(() => this.draw());
+  }
+
+  private draw(): void {
+    const { due } = this;
+    this.due = null;
+    if (due === "design") this.stage.refresh();
+    else this.stage.showOverlay();
+    this.showTexts();
+  }
+
+  private say(key: string, vars?: Record<string, string | number>, error = false): void {
+    this.complaining = error;
+    this.context.host.status(this.texts.text(key, vars), error);
+  }
+
+  private quiet(): void {
+    this.complaining = false;
+    this.context.host.status("");
+  }
+
+  /** Takes back why something was refused, down to what is wrong anyway. */
+  private settle(): void {
+    if (!this.complaining) return;
+    if (this.problem) this.context.host.status(this.problem, true);
+    else this.quiet();
+  }
+
+  /** Says why the learner's action was refused, if it was; returns whether it was. */
+  private tell(refusal: MechanismRefusal | null, n: number | string = "?"): boolean {
+    if (refusal) this.say(`m_r_${refusal}`, { n }, true);
+    return refusal !== null;
+  }
+
+  // What the learner does
+
+  /** Does an edit, unless there is a run of the design as it is. */
+  private edit(change: () => void): void {
+    if (this.running) this.say("m_resetToEdit");
+    else change();
+  }
+
+  private add(type: MechanismPartType): void {
+    this.edit(() => {
+      const { id, refusal } = this.model.add(type);
+      if (this.tell(refusal, this.model.entryOf(type)?.max) || !id) return;
+      this.say("m_added", { part: this.texts.part(id) });
+    });
+  }
+
+  private tapPoint(point: MechanismPointRef): void {
+    this.edit(() => {
+      const { model, texts } = this;
+      if (this.tell(model.tapPoint(point).refusal)) return;
+      if (model.choosing) this.ask(model.choosing);
+      else if (model.pending) this.say("m_tapSecond", { first: texts.point(model.pending) });
+      else this.quiet();
+    });
+  }
+
+  private ask({ a, b }: JointChoice): void {
+    this.say("m_chooseType", { a: this.texts.point(a), b: this.texts.point(b) });
+  }
+
+  private connect(type: MechanismJointType, group: string | null = null): void {
+    const { model, texts } = this;
+    const { id, refusal } = model.connect(type, group);
+    const joint = model.joint(id ?? "");
+    if (this.tell(refusal) || !joint) return;
+    this.say("m_jointAdded", {
+      joint: texts.joint(joint.id),
+      type: texts.typeName(type).toLocaleLowerCase(texts.language),
+      a: texts.point(joint.a),
+      b: texts.point(joint.b),
+    });
+  }
+
+  /** A part was let go on a point of another: there is nothing to ask when only one joint fits. */
+  private join({ a, b }: Pick<JointChoice, "a" | "b">, group: string): void {
+    const { model } = this;
+    if (this.tell(model.offerJoint(a, b)) || !model.choosing) return;
+    const [type, ...others] = model.choosing.types;
+    if (type && others.length === 0) this.connect(type, group);
+    else this.ask(model.choosing);
+  }
+
+  private remove(): void {
+    this.edit(() => {
+      if (!this.model.selected) return;
+      if (this.model.removeSelected()) this.say("m_removed");
+      else this.tell("not_allowed");
+    });
+  }
+
+  private cancel(): void {
+    this.model.cancel();
+    this.quiet();
+  }
+
+  /**
+   * Turns the motor to an angle, and all that hangs on it, or as far as the links go. The shorter
+   * way round counts, unless the angle is meant as it is.
+   */
+  private turnMotor(degrees: number, group: string | null): void {
+    this.edit(() => {
+      const { model, analysis, context } = this;
+      const { compiled, assembly } = analysis ?? {};
+      if (!model.design.driver) return;
+      if (!compiled?.ok || !assembly?.ok || this.stale) {
+        model.setMotorAngle(degrees, group);
+        return;
+      }
+      const from = assembly.startDeg;
+      const turn = degrees - from;
+      const target = Math.abs(turn) < 180 ? degrees : from + turn - 360 * Math.round(turn / 360);
+      const { assembly: reached, clamped } = reassembleAt(context, compiled, assembly, target);
+      // a motor that is turned on and on by hand would leave the angles that a design may have
+      if (Math.abs(reached.startDeg) > mechanismLimits.angle) reached.startDeg %= 360;
+      this.turning = true;
+      const kept = model.setMotorAngle(reached.startDeg, group);
+      this.turning = false;
+      if (!kept) return;
+      model.applyAssembly(reached);
+      this.analysis = { ...analysis!, assembly: reached };
+      context.host.assembled?.(model.design);
+      if (clamped) {
+        const deg = formatFixed(normalizeDegrees(reached.startDeg * radiansPerDegree), 1);
+        this.say("m_angleLimit", { deg }, true);
+      }
+    });
+  }
+
+  loadExample(id: string): void {
+    const example = this.model.task.examples?.find(candidate => candidate.id === id);
+    if (example) this.edit(() => this.model.load(example.design, id));
+  }
+
+  keydown(event: KeyboardEvent): boolean {
+    const { key, code, shiftKey, altKey } = event;
+    const { model } = this;
+    // on a keyboard without Latin letters the place of the key counts
+    const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace("Key", "").toLowerCase();
+    const command = event.ctrlKey || event.metaKey;
+    if (altKey) return false;
+    if (command && (letter === "y" || (letter === "z" && shiftKey))) this.edit(() => model.redo());
+    else if (command && letter === "z") this.edit(() => model.undo());
+    else if (command) return false;
+    else if (key === "Delete" || key === "Backspace") this.remove();
+    else if (key === "Escape") this.cancel();
+    else return false;
+    event.preventDefault();
+    return true;
+  }
+
+  readonly pointer = {
+    down: (event: PointerEvent) => this.gestures.down(event),
+    move: (event: PointerEvent) => this.gestures.move(event),
+    up: (event: PointerEvent) => this.gestures.up(event),
+    cancel: (event: PointerEvent) => this.gestures.cancel(event),
+  };
+
+  private changed(designChanged: boolean): void {
+    if (designChanged) {
+      const { host } = this.context;
+      this.settle();
+      host.edited();
+      host.saveSoon();
+      this.changedAt = performance.now();
+      if (!this.turning) this.analyseSoon();
+    }
+    this.drawSoon(designChanged ? "design" : "selection");
+  }
+
+  // What the engine says of the design
+
+  /** The picture of the change comes first. */
+  private analyseSoon(): void {
+    if (this.timer !== undefined) return;
+    const pause = Math.max(0, this.analysedAt + analysisPause - performance.now());
+    this.timer = setTimeout(() => requestAnimationFrame(() => this.afterPicture()), pause);
+  }
+
+  private afterPicture(): void {
+    if (this.timer === undefined) return;
+    this.timer = setTimeout(() => {
+      const moving = performance.now() - this.changedAt < rest;
+      if (moving && this.analysisMs > frameBudget) {
+        this.timer = undefined;
+        this.analyseSoon();
+      } else {
+        this.analyse();
+      }
+    });
+  }
+
+  private analyse(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const { model, context } = this;
+    const began = performance.now();
+    this.analysis = analyseMechanism(
+      context,
+      model.design as MechanismDesign,
+      model.task,
+      model.offer,
+    );
+    this.analyses++;
+    const { assembly } = this.analysis;
+    if (assembly?.ok) {
+      model.applyAssembly(assembly);
+      context.host.assembled?.(model.design);
+    }
+    if (this.mounted) this.warn(this.analysis);
+    this.analysedAt = performance.now();
+    this.analysisMs = this.analysedAt - began;
+    this.drawSoon("design");
+  }
+
+  /** Says what is wrong as soon as the learner can't see it coming, and takes it back in time. */
+  private warn({ issues }: MechanismAnalysis): void {
+    const fault = issues.find(({ severity, code }) => severity === "error" && toldAtOnce.has(code));
+    const problem = fault ? this.texts.issue(fault) : "";
+    if (problem === this.problem) return;
+    if (problem) {
+      this.context.host.status(problem, true);
+      this.complaining = true;
+    } else if (this.complaining) {
+      this.quiet();
+    }
+    this.problem = problem;
+  }
+
+  /** The parts that keep the mechanism from running, once the learner has tried to run it. */
+  private errorParts(): ReadonlySet<string> {
+    const issues = this.attempted ? (this.analysis?.issues ?? []) : [];
+    const unfinished = ["no_driver", "no_joints"];
+    const faults = issues.filter(
+      ({ severity, code }) => severity === "error" && !unfinished.includes(code),
+    );
+    return new Set(faults.flatMap(({ parts }) => parts));
+  }
+
+  // Runs
+
+  prepare(): RunHandle | undefined {
+    this.gestures.end();
+    this.attempted = true;
+    this.analyse();
+    const { model, context, texts } = this;
+    const { issues = [], metrics } = this.analysis ?? {};
+    const solved = metrics ? this.judge(metrics) : [];
+    if (solved.length > 0) {
+      const titles = solved.map(({ titleKey }) => texts.ofPack(titleKey));
+      this.say("bld_challengeDone", { title: titles.join(", ") });
+      context.host.saveSoon();
+    }
+    this.outcomes++;
+    const fault = issues.find(({ severity }) => severity === "error");
+    if (fault) {
+      this.complaining = true;
+      context.host.status(texts.issue(fault), true);
+      return undefined;
+    }
+    if (solved.length === 0) this.quiet();
+    const design = structuredClone(model.design) as MechanismDesign;
+    const compiled = compileMechanismDesign(design, model.task, model.offer);
+    const pack = mechanismLabPack(context.pack, design, compiled, model.task);
+    const session = new RunSession(pack, context.registry, {}, { validateTraffic: true });
+    session.annotations = { mechanismDesign: design };
+    this.live = null;
+    return { session, driver: new RunDriver(session) };
+  }
+
+  /** Records the challenges that are met; returns those whose record is new or better than before. */
+  private judge(metrics: MechanismAnalysis["metrics"]) {
+    const assisted = this.model.fromExample !== null;
+    return this.spec.challenges.filter(({ id, check }) => {
+      if (evaluateExpression(check, { params: {}, measures: null, metrics }) !== 1) return false;
+      const record = entryOf(this.challenges, id);
+      if (record && (!record.assisted || assisted)) return false;
+      this.challenges[id] = { assisted };
+      return true;
+    });
+  }
+
+  refused(code: string): void {
+    this.say("mi_engine", { detail: errorText(this.texts.language, code) }, true);
+  }
+
+  afterFrame(session: RunSession): void {
+    if (!session.lastState) return;
+    const ended = session.state === "stopped" && this.finished !== session;
+    const now = performance.now();
+    if (!ended && (session.state === "stopped" || now - this.liveAt <= livePause)) return;
+    this.liveAt = now;
+    this.live = session.measurements();
+    if (ended) {
+      this.finished = session;
+      const speed = Math.abs(this.model.design.driver?.speedDegPerSecond ?? 0);
+      const turns = roundTo((speed * session.tick * session.timeStep) / 360, 2);
+      this.say("m_runDone", { turns });
+    }
+    this.showTexts();
+  }
+
+  clearRun(): void {
+    this.live = null;
+    this.finished = undefined;
+    this.quiet();
+    this.drawSoon("design");
+  }
+
+  // What is kept and read
+
+  state() {
+    const { metrics } = this.analysis ?? {};
+    const results = metrics
+      ? Object.fromEntries(
+          Object.entries(metrics).map(([name, value]) => [
+            name,
+            Number.isFinite(value) ? value : null,
+          ]),
+        )
+      : this.context.saved?.results;
+    return {
+      design: structuredClone(this.model.design),
+      challenges: structuredClone(this.challenges),
+      ...(results && { results }),
+    };
+  }
+
+  snapshot(): object {
+    const { model, analysis, outcomes, analyses, stale, live } = this;
+    const { selected, pending, choosing, canUndo, canRedo, fromExample } = model;
+    const { assembly, motion } = analysis ?? {};
+    const view = this.view3d;
+    const drawn = (place: (id: string) => unknown) =>
+      Object.fromEntries(model.design.parts.map(({ id }) => [id, place(id)]));
+    const { markers = [], lines = [] } = view?.overlay ?? {};
+    return {
+      ...this.state(),
+      ...{ selected, pending, choosing, canUndo, canRedo, fromExample },
+      ...{ outcomes, analyses, stale, live },
+      issues: analysis?.issues ?? [],
+      metrics: analysis?.metrics ?? null,
+      assembled: assembly?.ok ?? false,
+      fullTurn: motion?.fullTurn ?? null,
+      range: motion?.range ?? null,
+      engineBodies: assembly?.ok ? assembly.bodies : [],
+      drawn: drawn(id => view?.worldPosition(id) ?? null),
+      drawnRotation: drawn(id => view?.worldRotation(id) ?? null),
+      markers: markers.map(({ id, color }) => ({ id, color })),
+      lines: lines.map(({ id, points, dashed = false }) => ({ id, n: points.length, dashed })),
+    };
+  }
+
+  readonly automation: EditorAutomation = {
+    planeAt: (clientX, clientY) => this.gestures.planeAt(clientX, clientY),
+    load: design => this.model.load(design as MechanismDesign),
+    analyse: () => this.analyse(),
+  };
+}
+
+/** The element that a keyboard is on; a pointer leaves the focus where it likes. */
+function keyboardFocus(): Element | null {
+  const focus = document.activeElement;
+  return focus?.matches("button:focus-visible") ? focus : null;
+}

@@ -1,0 +1,502 @@
+import { html, noChange, nothing, render } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { live } from "lit-html/directives/live.js";
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import type { MechanismAnalysis } from "../../../../core/src/builders/mechanism/analysis.ts";
+import { orientJoint, slidesAndSwings } from "../../../../core/src/builders/mechanism/joints.ts";
+import type { MechanismMotion } from "../../../../core/src/builders/mechanism/motion.ts";
+import { mechanismPointsByType } from "../../../../core/src/builders/mechanism/plane.ts";
+import type {
+  MechanismDesignJoint,
+  MechanismPart,
+  MechanismPointRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
+import type { JointState } from "../../../../core/src/protocol/messages.ts";
+import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
+import { byId, setHidden } from "../../../page/dom.ts";
+import type { ChallengeState } from "../../../platform/index.ts";
+import { isLoose, type MechanismEditModel, samePoint } from "./mechanismEditModel.ts";
+import { type MechanismTexts, measured } from "./mechanismTexts.ts";
+import type { MechanismCommands } from "./mechanismTools.ts";
+
+/** What the cards show besides the design. */
+export interface PanelState {
+  challenges: Readonly<Record<string, ChallengeState>>;
+  analysis: MechanismAnalysis | undefined;
+  /** What the run measures now. */
+  live: Readonly<Record<string, number>> | null;
+  running: boolean;
+  /** The learner has pressed Start and wants to know what is wrong. */
+  attempted: boolean;
+}
+
+export interface PanelCommands extends Pick<MechanismCommands, "setDriver" | "remove"> {
+  tapPoint(point: MechanismPointRef): void;
+  turnMotor(degrees: number, group: string | null): void;
+  /** Does an edit, unless a run keeps the design as it is. */
+  edit(change: () => void): void;
+}
+
+interface NumberRow {
+  id: string;
+  label: string;
+  value: number;
+  min: number;
+  max: number;
+  step: number;
+  set(value: number, group: string | null): void;
+  disabled: boolean;
+}
+
+/** These can't be seen coming, so they are told before the learner has pressed Start. */
+export const toldAtOnce: ReadonlySet<string> = new Set([
+  "cannot_assemble",
+  "cannot_assemble_here",
+  "no_full_turn",
+  "no_full_turn_engine",
+  "dead_centre",
+  "dead_centre_turn",
+  "over_constrained",
+  "locked",
+  "locked_driven",
+  "spatial_joint",
+  "invalid_design",
+]);
+
+/** The challenges, the mechanism and its parts, the selected one, and what the engine says. */
+export class MechanismPanel {
+  constructor(
+    private readonly model: MechanismEditModel,
+    private readonly texts: MechanismTexts,
+    private readonly commands: PanelCommands,
+  ) {}
+
+  render(state: PanelState): void {
+    render(this.challenges(state), byId("bChallenges"));
+    render(this.examples(), byId("bExamples"));
+    const examples = byId<HTMLSelectElement>("bExamples");
+    examples.disabled = state.running;
+    examples.ariaLabel = this.texts.text("showExample");
+    setHidden(examples, !this.model.task.examples?.length);
+    render(this.mechanism(state), byId("bMech"));
+    const selection = this.selection(state);
+    render(selection ?? nothing, byId("bSelected"));
+    setHidden(byId("bSelectedCard"), selection === undefined);
+    render(this.results(state), byId("bResults"));
+  }
+
+  destroy(): void {
+    for (const id of ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"]) {
+      render(nothing, byId(id));
+    }
+    byId<HTMLSelectElement>("bExamples").disabled = false;
+    setHidden(byId("bExamples"), false);
+    setHidden(byId("bSelectedCard"), true);
+  }
+
+  private challenges({ challenges }: PanelState) {
+    const { texts } = this;
+    const items = (this.model.task.challenges ?? []).map(({ id, titleKey, textKey, hintKey }) => {
+      const record = entryOf(challenges, id);
+      const state = !record ? "" : record.assisted ? "done assisted" : "done";
+      return html`<li id="ch_${id}" class=${state}>
+        <b>${record ? "✓ " : ""}${texts.ofPack(titleKey)}</b>
+        <p>${texts.ofPack(textKey)}</p>
+        ${record ? html`<small>${texts.text(record.assisted ? "doneAssisted" : "done")}</small>` : nothing}
+        ${
+          hintKey
+            ? html`<details><summary>${texts.text("hint")}</summary><p>${texts.ofPack(hintKey)}</p></details>`
+            : nothing
+        }
+      </li>`;
+    });
+    return items.length > 0 ? html`<ol class="challenges">${items}</ol>` : nothing;
+  }
+
+  private examples() {
+    const { texts, model } = this;
+    const options = (model.task.examples ?? []).map(
+      ({ id, titleKey }) => html`<option value=${id}>${texts.ofPack(titleKey)}</option>`,
+    );
+    return html`<option value="">${texts.text("showExample")}</option>${options}`;
+  }
+
+  // The mechanism
+
+  private mechanism({ running }: PanelState) {
+    const { model, texts } = this;
+    const { parts, joints } = model.design;
+    return html`${this.planes(running)} ${this.motor(running)}
+      ${
+        parts.length === 0
+          ? nothing
+          : html`<h4>${texts.text("m_partsList")}</h4>
+            <ul id="mParts" class="pieces">${parts.map(part => this.partItem(part))}</ul>`
+      }
+      <h4>${texts.text("m_joints")}</h4>
+      ${
+        joints.length === 0
+          ? html`<p class="note">${texts.text("m_noJoints")}</p>`
+          : html`<ul id="mJoints" class="pieces">${joints.map(joint => this.jointItem(joint))}</ul>`
+      }`;
+  }
+
+  private planes(running: boolean) {
+    const { model, texts, commands } = this;
+    const { planes } = model.task;
+    if (planes.length < 2 || !model.allowed("plane")) return nothing;
+    const choose = (event: Event) => {
+      const { value } = event.currentTarget as HTMLSelectElement;
+      commands.edit(() => model.setPlane(value));
+    };
+    return html`<div class="prow">
+      <label for="mPlane">${texts.text("m_plane")}</label>
+      <select id="mPlane" class="pick" ?disabled=${running} @change=${choose}>${planes.map(
+        ({ id, labelKey }) => html`<option value=${id} .selected=${live(id === model.design.plane)}
+          >${labelKey === undefined ? id : texts.ofPack(labelKey)}</option>`,
+      )}</select>
+    </div>`;
+  }
+
+  private motor(running: boolean) {
+    const { model, texts, commands } = this;
+    const { driver } = model.design;
+    const joint = driver && model.joint(driver.joint);
+    if (!joint) return html`<p id="mNoMotor" class="note">${texts.text("m_noMotor")}</p>`;
+    const { a, b } = orientJoint(model.design, joint);
+    const place = { joint: texts.joint(joint.id), a: texts.point(a), b: texts.point(b) };
+    return html`<p><b>${texts.text("m_motorOn", place)}</b></p>
+      ${this.numberRow({
+        id: "mSpeed",
+        label: texts.text("m_speed"),
+        value: driver.speedDegPerSecond,
+        ...model.speedRange,
+        set: (value, group) => commands.edit(() => model.setSpeed(value, group)),
+        disabled: running,
+      })}
+      ${this.numberRow({
+        id: "mAngle",
+        label: texts.text("m_angle"),
+        value: roundTo(((driver.startDeg % 360) + 360) % 360, 1),
+        min: 0,
+        max: 360,
+        step: 1,
+        set: (value, group) => commands.turnMotor(value, group),
+        disabled: running,
+      })}
+      <p class="note">${texts.text("m_angleHint")}</p>
+      ${
+        model.allowed("drive")
+          ? html`<button id="mMotorOff" type="button" class="btn" ?disabled=${running}
+              @click=${() => commands.edit(() => model.clearDriver())}>${texts.text("m_motorOff")}</button>`
+          : nothing
+      }`;
+  }
+
+  private partItem({ id, type }: MechanismPart) {
+    const { model, texts } = this;
+    const selected = model.selected?.id === id;
+    const links = model.design.parts.filter(part => part.type === "link");
+    const colour = type === "link" ? `link-${links.findIndex(part => part.id === id) % 4}` : type;
+    return html`<li class=${selected ? "sel" : ""}><button id="mp_${id}" type="button" class="btn quiet"
+      aria-pressed=${selected} @click=${() => model.select({ kind: "part", id }, true)}
+    ><span class="swatch ${colour}"></span><span>${texts.partWithRole(id)}</span></button></li>`;
+  }
+
+  private jointItem(joint: MechanismDesignJoint) {
+    const { model, texts } = this;
+    const { id, type } = joint;
+    const selected = model.selected?.id === id;
+    const motor = model.design.driver?.joint === id ? " ⚙" : "";
+    const ends = texts.ends(orientJoint(model.design, joint));
+    return html`<li id="mj_${id}" class=${selected ? "sel" : ""}><button type="button" class="btn quiet"
+      aria-pressed=${selected} @click=${() => model.select({ kind: "joint", id })}
+    >${texts.joint(id)} ${texts.typeName(type)}${motor}: ${ends}</button></li>`;
+  }
+
+  /**
+   * A number to type and a slider for it, which is one step to undo however far it goes. While the
+   * learner uses one of them, it isn't written to.
+   */
+  private numberRow({ id, label, value, min, max, step, set, disabled }: NumberRow) {
+    const input = (event: Event) => event.currentTarget as HTMLInputElement;
+    const busy = (field: string) => document.getElementById(field)?.dataset.busy !== undefined;
+    const shown = String(roundTo(value, 6));
+    const slide = (event: Event) => {
+      const slider = input(event);
+      slider.dataset.busy = "";
+      set(slider.valueAsNumber, id);
+    };
+    const release = (event: Event) => {
+      delete input(event).dataset.busy;
+      this.model.endGroup();
+      this.model.emit();
+    };
+    const type = (event: Event) => {
+      const box = input(event);
+      const typed = box.valueAsNumber;
+      delete box.dataset.busy;
+      if (Number.isFinite(typed)) set(typed, null);
+      // refused or rounded, the box tells what holds now
+      this.model.emit();
+    };
+    return html`<div class="prow">
+      <label for="${id}_n">${label}</label>
+      <input id="${id}_n" type="number" inputmode="decimal" min=${min} max=${max} step=${step}
+        ?disabled=${disabled} .value=${busy(`${id}_n`) ? noChange : live(shown)}
+        @input=${(event: Event) => (input(event).dataset.busy = "")} @change=${type} />
+      <input id=${id} type="range" aria-label=${label} min=${min} max=${max} step=${step}
+        ?disabled=${disabled} .value=${busy(id) ? noChange : live(String(value))}
+        @input=${slide} @change=${release} />
+    </div>`;
+  }
+
+  // The selected part or joint
+
+  private selection(state: PanelState) {
+    const { selected } = this.model;
+    if (!selected) return undefined;
+    const { model, texts, commands } = this;
+    const part = selected.kind === "part" ? model.part(selected.id) : undefined;
+    const joint = selected.kind === "joint" ? model.joint(selected.id) : undefined;
+    const removable = model.allowed(part ? "delete" : "disconnect");
+    return html`${part ? this.partCard(part, state) : joint ? this.jointCard(joint, state) : nothing}
+      ${
+        removable
+          ? html`<button id="mDelete" type="button" class="btn" ?disabled=${state.running}
+              @click=${() => commands.remove()}>${texts.text("m_delete")}</button>`
+          : nothing
+      }`;
+  }
+
+  private partCard(part: MechanismPart, { analysis, running }: PanelState) {
+    const { model, texts, commands } = this;
+    const { id, type } = part;
+    const entry = model.entryOf(type);
+    const points = mechanismPointsByType[type].map(point => ({ part: id, point }));
+    return html`<b>${texts.partWithRole(id)}</b>
+      ${entry?.hintKey ? html`<p class="note">${texts.ofPack(entry.hintKey)}</p>` : nothing}
+      ${
+        type === "link" && entry?.length
+          ? this.numberRow({
+              id: "mLength",
+              label: texts.text("m_length"),
+              value: part.length ?? 0,
+              min: entry.length.min,
+              max: entry.length.max,
+              step: entry.length.step ?? 0.01,
+              set: (value, group) => commands.edit(() => model.setLength(id, value, group)),
+              disabled: running || !model.allowed("resize"),
+            })
+          : nothing
+      }
+      ${model.allowed("move") && isLoose(part, analysis?.assembly) ? this.placeRows(part, running) : nothing}
+      ${model.allowed("connect") ? this.connectRow(points, running) : nothing}
+      ${type === "support" ? nothing : this.pathRow(points)}`;
+  }
+
+  private placeRows({ id, x, y, angleDeg }: MechanismPart, disabled: boolean) {
+    const { model, texts, commands } = this;
+    const { min, max } = model.task.area;
+    const along = (axis: 0 | 1, value: number) => ({
+      value: roundTo(value, 4),
+      min: Math.min(min[axis], value),
+      max: Math.max(max[axis], value),
+      step: 0.01,
+      disabled,
+    });
+    return html`${this.numberRow({
+      id: "mX",
+      label: texts.text("m_x"),
+      ...along(0, x),
+      set: (value, group) => commands.edit(() => model.move(id, value, y, group)),
+    })}
+    ${this.numberRow({
+      id: "mY",
+      label: texts.text("m_y"),
+      ...along(1, y),
+      set: (value, group) => commands.edit(() => model.move(id, x, value, group)),
+    })}
+    ${this.numberRow({
+      id: "mRot",
+      label: texts.text("m_rot"),
+      value: roundTo(angleDeg, 1),
+      min: -180,
+      max: 180,
+      step: 1,
+      set: (value, group) => commands.edit(() => model.setAngle(id, value, group)),
+      disabled,
+    })}`;
+  }
+
+  /** For those who can't tap the points themselves. */
+  private connectRow(points: readonly MechanismPointRef[], running: boolean) {
+    const { model, texts, commands } = this;
+    return html`<div class="points" role="group" aria-labelledby="mConnectFrom">
+      <span id="mConnectFrom" class="note">${texts.text("m_connectFrom")}:</span>
+      ${points.map(point => {
+        const pending = samePoint(model.pending, point);
+        return html`<button id="mConnect_${point.point}" type="button" class="btn" ?disabled=${running}
+          aria-label=${texts.text("m_connectPoint", { point: texts.point(point) })}
+          aria-pressed=${pending} @click=${() => commands.tapPoint(point)}
+        >${pending ? "● " : ""}${points.length > 1 ? texts.pointName(point.point) : texts.part(point.part)}</button>`;
+      })}
+    </div>`;
+  }
+
+  private pathRow(points: readonly MechanismPointRef[]) {
+    const { model, texts } = this;
+    return html`<div class="points" role="group" aria-labelledby="mPathOf">
+      <span id="mPathOf" class="note">${texts.text("m_points")}:</span>
+      ${points.map(point => {
+        const traced = model.isTraced(point);
+        return html`<button id="mTrace_${point.point}" type="button" class="btn" aria-pressed=${traced}
+          @click=${() => model.toggleTrace(point)}
+        >${traced ? "✓ " : ""}${texts.pointName(point.point)}</button>`;
+      })}
+    </div>`;
+  }
+
+  private jointCard(joint: MechanismDesignJoint, { running }: PanelState) {
+    const { model, texts, commands } = this;
+    const { id, type } = joint;
+    const canDrive =
+      type === "revolute" && model.allowed("drive") && model.design.driver?.joint !== id;
+    return html`<b>${texts.joint(id)} - ${texts.typeName(type)}</b>
+      <p class="note">${texts.ends(joint)}: ${texts.text(`m_${type}_hint`)}</p>
+      ${
+        canDrive
+          ? html`<button id="mMotorHere" type="button" class="btn primary" ?disabled=${running}
+              @click=${() => commands.setDriver(id)}>⚙ ${texts.text("m_motorHere")}</button>`
+          : nothing
+      }`;
+  }
+
+  // What the engine says
+
+  private results({ analysis, attempted, running, live: values }: PanelState) {
+    if (!analysis) return nothing;
+    const { texts } = this;
+    const { assembly, motion, issues } = analysis;
+    const told = ({ code, severity }: BuilderIssue) =>
+      attempted || severity === "info" || toldAtOnce.has(code);
+    const boxes = issues.filter(told).map(
+      issue => html`<p id="mi_${issue.code}" class=${issue.severity === "error" ? "errbox" : "note"}
+        >${texts.issue(issue)}</p>`,
+    );
+    if (!assembly?.ok || !motion) return boxes.length > 0 ? boxes : nothing;
+    const canRun = issues.every(({ severity }) => severity !== "error");
+    const turns = motion.fullTurn ? ` ${texts.text("m_status_turns")}` : "";
+    return html`${boxes}
+      <p id="mAssembled" class="okline">✓ ${texts.text("m_status_ok")}${turns}</p>
+      ${running || !canRun ? nothing : html`<p id="mReady" class="note">${texts.text("m_ready")}</p>`}
+      <table id="mLive" class="rtable answer" ?hidden=${!values}>
+        ${values ? this.rows("m_res_now", "ml", this.measurements(values)) : nothing}
+      </table>
+      <table id="mMetrics" class="rtable answer">
+        ${guard([motion, texts.language], () =>
+          this.rows("m_res_engine", "mr", this.metrics(analysis, motion)),
+        )}
+      </table>`;
+  }
+
+  private rows(caption: string, prefix: string, rows: readonly ResultRow[]) {
+    return html`<caption>${this.texts.text(caption)}</caption>
+      <tbody>${rows.map(
+        ({ id, label, value }) =>
+          html`<tr id="${prefix}_${id}"><th scope="row">${label}</th><td>${value}</td></tr>`,
+      )}</tbody>`;
+  }
+
+  private metrics({ metrics }: MechanismAnalysis, motion: MechanismMotion): ResultRow[] {
+    const { model, texts } = this;
+    const { slides, swings } = slidesAndSwings(model.design);
+    const seen = (joint: string) => motion.samples.flatMap(({ joints }) => joints[joint] ?? []);
+    const travel = (joint: string) => {
+      const places = seen(joint).map(({ position }) => position);
+      return places.length > 0 ? Math.max(...places) - Math.min(...places) : Number.NaN;
+    };
+    const most = (joint: string, rate: (state: JointState) => number) =>
+      motion.fullTurn ? Math.max(...seen(joint).map(state => Math.abs(rate(state)))) : Number.NaN;
+    const row = (id: string, key: string, joint: string, value: string): ResultRow => ({
+      id,
+      label: texts.text(key, { j: texts.joint(joint) }),
+      value,
+    });
+    return [
+      { id: "dof", label: texts.text("m_dof"), value: formatPlainNumber(metrics.dof) },
+      { id: "reach", label: texts.text("m_reach"), value: this.reach(motion) },
+      ...slides.flatMap(j => [
+        row(`stroke_${j}`, "m_stroke", j, measured(travel(j), "m")),
+        row(
+          `vmax_${j}`,
+          "m_vmax",
+          j,
+          measured(
+            most(j, ({ velocity }) => velocity),
+            "m/s",
+          ),
+        ),
+        row(
+          `amax_${j}`,
+          "m_amax",
+          j,
+          measured(
+            most(j, ({ acceleration }) => acceleration),
+            "m/s²",
+          ),
+        ),
+      ]),
+      ...swings.map(j =>
+        row(`swing_${j}`, "m_swing", j, measured((travel(j) * 180) / Math.PI, "°")),
+      ),
+    ];
+  }
+
+  private reach({ fullTurn, range }: MechanismMotion): string {
+    if (fullTurn) return `${formatPlainNumber(360)}° (${this.texts.text("m_fullTurn")})`;
+    return range ? range.map(angle => `${formatFixed(angle, 1)}°`).join(" … ") : "–";
+  }
+
+  private measurements(values: Readonly<Record<string, number>>): ResultRow[] {
+    const { model, texts } = this;
+    const { slides, swings } = slidesAndSwings(model.design);
+    const ofJoint = (joint: string, names: readonly (readonly [string, string, string])[]) =>
+      names.map(
+        ([name, key, unit]) => [`${joint}_${name}`, key, unit, texts.joint(joint)] as const,
+      );
+    const wanted = [
+      ["motor_angle", "m_motorAngle", "°", ""] as const,
+      ...slides.flatMap(joint =>
+        ofJoint(joint, [
+          ["pos", "m_pos", "m"],
+          ["vel", "m_vel", "m/s"],
+          ["acc", "m_acc", "m/s²"],
+          ["travel", "m_travel", "m"],
+        ]),
+      ),
+      ...swings.flatMap(joint =>
+        ofJoint(joint, [
+          ["angle", "m_rangle", "°"],
+          ["rate", "m_rate", "°/s"],
+          ["travel", "m_swing", "°"],
+        ]),
+      ),
+      ["elapsed", "m_elapsed", "s", ""] as const,
+    ];
+    return wanted.flatMap(([id, key, unit, j]) => {
+      const value = entryOf(values, id);
+      return value === undefined
+        ? []
+        : [{ id, label: texts.text(key, { j }), value: measured(value, unit) }];
+    });
+  }
+}
+
+interface ResultRow {
+  id: string;
+  label: string;
+  value: string;
+}

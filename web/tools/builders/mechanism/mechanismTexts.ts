@@ -1,0 +1,116 @@
+import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import type {
+  MechanismDesignJoint,
+  MechanismJointType,
+  MechanismPaletteItem,
+  MechanismPartType,
+  MechanismPointRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { formatFixed, formatPlainNumber, formatPrecision } from "../../../i18n/numbers.ts";
+import type { MechanismEditModel } from "./mechanismEditModel.ts";
+
+/** How the learner's parts, points, joints and faults are put into words. */
+export class MechanismTexts {
+  /** Texts without numbers or names, of which every step of a drag shows the same dozens. */
+  private readonly known = new Map<string, string>();
+
+  constructor(
+    private readonly pack: LessonPack,
+    private readonly lang: () => string,
+    private readonly model: MechanismEditModel,
+  ) {}
+
+  get language(): string {
+    return this.lang();
+  }
+
+  text(key: string, vars?: Record<string, string | number>): string {
+    if (vars) return labText(this.lang(), key, vars);
+    const text = this.known.get(key) ?? labText(this.lang(), key);
+    this.known.set(key, text);
+    return text;
+  }
+
+  /** The language has changed, or more of its texts have come. */
+  forget(): void {
+    this.known.clear();
+  }
+
+  /** A text of the lesson's own. */
+  ofPack(key: string): string {
+    return packText(this.pack, key, this.lang());
+  }
+
+  typeName(type: MechanismPartType | MechanismJointType): string {
+    return this.text(`m_${type}`);
+  }
+
+  entryName({ type, labelKey }: MechanismPaletteItem): string {
+    return labelKey === undefined ? this.typeName(type) : this.ofPack(labelKey);
+  }
+
+  /** Link 2 for the link l2. The lesson's own parts, "crank" and "arm", are Link A and Link B. */
+  part(id: string): string {
+    const part = this.model.part(id);
+    if (!part) return id;
+    const alike = this.model.design.parts.filter(({ type }) => type === part.type);
+    return `${this.typeName(part.type)} ${numberOrLetter(id, alike)}`;
+  }
+
+  /** The part's name and what the lesson calls parts of its type. */
+  partWithRole(id: string): string {
+    const type = this.model.part(id)?.type;
+    const labelKey = type && this.model.entryOf(type)?.labelKey;
+    return labelKey === undefined ? this.part(id) : `${this.part(id)} - ${this.ofPack(labelKey)}`;
+  }
+
+  /** Only a link has more than one point. */
+  point({ part, point }: MechanismPointRef): string {
+    const name = this.part(part);
+    return this.model.part(part)?.type === "link" ? `${name} · ${this.pointName(point)}` : name;
+  }
+
+  pointName(point: MechanismPointRef["point"]): string {
+    return this.text(`m_pt_${point}`);
+  }
+
+  /** J3 for the joint j3; the lesson's own joints have letters too. */
+  joint(id: string): string {
+    return `J${numberOrLetter(id, this.model.design.joints)}`;
+  }
+
+  ends({ a, b }: Pick<MechanismDesignJoint, "a" | "b">): string {
+    return `${this.point(a)} - ${this.point(b)}`;
+  }
+
+  issue({ code, parts, detail = "", data = {} }: BuilderIssue): string {
+    const numbers = Object.entries(data).map(([name, value]) => [
+      name,
+      Number.isInteger(value) ? formatPlainNumber(value) : formatFixed(value, 1),
+    ]);
+    const names = parts.map(id => this.part(id)).join(", ");
+    return this.text(`mi_${code}`, { ...Object.fromEntries(numbers), parts: names, detail });
+  }
+}
+
+/** Ids that a lesson has chosen are English words, which the learner may not read. */
+function numberOrLetter(id: string, alike: readonly { id: string }[]): string {
+  const number = /\d+$/.exec(id)?.[0];
+  if (number !== undefined) return number;
+  const named = alike.filter(other => !/\d$/.test(other.id));
+  const index = named.findIndex(other => other.id === id);
+  return String.fromCharCode("A".charCodeAt(0) + Math.max(index, 0));
+}
+
+/** A measured value with as many digits as say something; "–" when there is none. */
+export function measured(value: number | undefined, unit: string): string {
+  if (value === undefined || !Number.isFinite(value)) return "–";
+  const size = Math.abs(value);
+  const number = () => {
+    if (size < 5e-13) return formatFixed(0, 3);
+    return size < 0.1 ? formatPrecision(value, 4) : formatFixed(value, size < 100 ? 3 : 1);
+  };
+  return `${number()} ${unit}`;
+}

@@ -1,0 +1,159 @@
+import { html, nothing, render } from "lit-html";
+import type {
+  MechanismJointType,
+  MechanismPaletteItem,
+  MechanismPartType,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { byId, setHidden, setText } from "../../../page/dom.ts";
+import { commandButton, iconPart, toolGroup } from "../../design/toolbar.ts";
+import type { IconDrawing, IconName } from "../../widgets/icons.ts";
+import type { MechanismEditModel } from "./mechanismEditModel.ts";
+import type { MechanismTexts } from "./mechanismTexts.ts";
+
+/** What the learner asks for with the buttons over the mechanism and in its cards. */
+export interface MechanismCommands {
+  add(type: MechanismPartType): void;
+  connect(type: MechanismJointType): void;
+  setDriver(joint: string): void;
+  remove(): void;
+  undo(): void;
+  redo(): void;
+  /** Drops a joint that is only half made. */
+  cancel(): void;
+}
+
+type PictureName = MechanismPartType | MechanismJointType | "motor";
+
+const pictures: Readonly<Record<PictureName, IconDrawing>> = {
+  support: {
+    d: "M12 4a3 3 0 1 0 0 6a3 3 0 0 0 0-6ZM10.5 9.6L6 18h12l-4.5-8.4M4 18h16M6 21l2-3M11 21l2-3M16 21l2-3",
+  },
+  link: {
+    d: "M5.5 15.2a3.3 3.3 0 1 0 4.4 4L19.7 9.6a3.3 3.3 0 1 0-5.4-4.5L5.5 15.2ZM6.8 18.1v.1M17.2 6.9v.1",
+  },
+  slider: { d: "M2.5 17.5h19M6.5 9h11v6h-11ZM8 3L5 5.5L8 8M5 5.5h14M16 3l3 2.5L16 8" },
+  motor: { d: "M12 8.5a3.5 3.5 0 1 0 0 7a3.5 3.5 0 0 0 0-7ZM19.5 5v4.5H15M19 9.3A8 8 0 1 0 20 12" },
+  revolute: { d: "M12 9a3 3 0 1 0 0 6a3 3 0 0 0 0-6ZM4.5 9A8 8 0 0 1 19 8M19.5 3.5V8.3H14.8" },
+  prismatic: { d: "M2.5 17.5h19M8 8.5h8v6H8ZM5 11.5H2.5M19 11.5h2.5" },
+  fixed: { d: "M5 5l14 14M19 5L5 19M9 3.5h6M9 20.5h6M3.5 9v6M20.5 9v6" },
+};
+
+/** The buttons over the 3D view: the parts that can be had, and what can be done. */
+export class MechanismTools {
+  constructor(
+    private readonly model: MechanismEditModel,
+    private readonly texts: MechanismTexts,
+    private readonly commands: MechanismCommands,
+  ) {}
+
+  private get bar(): HTMLElement {
+    return byId("editorBar");
+  }
+
+  render(running: boolean): void {
+    const { bar, model } = this;
+    bar.classList.add("mechanism-tools");
+    const first = this.firstStep(running);
+    render(model.choosing ? this.jointTypes() : this.tools(running, first), bar);
+    const tool = first && this.texts.entryName(first);
+    const hint = byId("stageHint");
+    setText(hint, tool === undefined ? "" : this.texts.text("m_emptyHint", { tool }));
+    setHidden(hint, tool === undefined);
+  }
+
+  destroy(): void {
+    render(nothing, this.bar);
+    this.bar.classList.remove("mechanism-tools");
+    setText(byId("stageHint"), "");
+    setHidden(byId("stageHint"), true);
+  }
+
+  /** The part to begin an empty mechanism with. */
+  private firstStep(running: boolean): MechanismPaletteItem | undefined {
+    if (running || this.model.design.parts.length > 0) return undefined;
+    return this.model.offer.parts.find(entry => this.canAdd(entry));
+  }
+
+  private canAdd({ type, max }: MechanismPaletteItem): boolean {
+    return this.model.allowed("add") && this.model.countOf(type) < max;
+  }
+
+  private jointTypes() {
+    const { texts, commands } = this;
+    const { a, b, types } = this.model.choosing!;
+    const question = texts.text("m_connectAs", { a: texts.point(a), b: texts.point(b) });
+    return html`<p id="jtLabel">${question}</p>
+      ${toolGroup(
+        "kind",
+        types.map(type =>
+          this.choice({
+            id: `jt_${type}`,
+            picture: type,
+            label: texts.typeName(type),
+            hint: texts.text(`m_${type}_hint`),
+            run: () => commands.connect(type),
+          }),
+        ),
+      )}
+      ${toolGroup(
+        "edit",
+        this.command("jtCancel", "close", "m_cancel", () => commands.cancel()),
+      )}`;
+  }
+
+  private tools(running: boolean, first: MechanismPaletteItem | undefined) {
+    const { model, texts, commands } = this;
+    const { selected, design, pending } = model;
+    const joint = selected?.kind === "joint" ? model.joint(selected.id) : undefined;
+    const canDrive =
+      !running &&
+      joint?.type === "revolute" &&
+      model.allowed("drive") &&
+      design.driver?.joint !== joint.id;
+    const parts = model.offer.parts.map(entry =>
+      this.choice({
+        id: `pal_${entry.type}`,
+        picture: entry.type,
+        label: html`<span class="plus">+ </span>${texts.entryName(entry)}`,
+        enabled: !running && this.canAdd(entry),
+        first: entry === first,
+        run: () => commands.add(entry.type),
+      }),
+    );
+    const motor = this.choice({
+      id: "tMotor",
+      picture: "motor",
+      label: texts.text("m_motorHere"),
+      enabled: canDrive,
+      run: () => joint && commands.setDriver(joint.id),
+    });
+    return html`${toolGroup("kind", [...parts, motor])}
+      ${toolGroup("edit", [
+        pending ? this.command("tCancel", "close", "m_cancel", () => commands.cancel()) : nothing,
+        this.command("tUndo", "undo", "undo", () => commands.undo(), !running && model.canUndo),
+        this.command("tRedo", "redo", "redo", () => commands.redo(), !running && model.canRedo),
+        this.command("tDelete", "trash", "del", () => commands.remove(), !running && !!selected),
+      ])}`;
+  }
+
+  private choice({ id, picture, label, hint, enabled = true, first = false, run }: Choice) {
+    return html`<button id=${id} type="button" data-decorated="1" title=${hint ?? nothing}
+      class="tool labelled pal ${first ? "first-step" : ""}" ?disabled=${!enabled} @click=${run}
+    >${iconPart(pictures[picture])}<span class="lbl">${label}</span></button>`;
+  }
+
+  private command(id: string, icon: IconName, key: string, run: () => void, enabled = true) {
+    return commandButton({ id, icon, label: this.texts.text(key), disabled: !enabled, run });
+  }
+}
+
+interface Choice {
+  id: string;
+  picture: PictureName;
+  label: unknown;
+  hint?: string;
+  enabled?: boolean;
+  /** It is what an empty mechanism begins with. */
+  first?: boolean;
+  run(): void;
+}
