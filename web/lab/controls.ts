@@ -187,7 +187,9 @@ function editorKeys(app: LabApp, event: KeyboardEvent): void {
   if (!app.building || !editor) return;
   if (editor.editor && !app.editorShown) return;
   const target = event.target instanceof Element ? event.target : undefined;
-  if (target?.closest("input, select, textarea, dialog, #empty")) return;
+  // nothing is typed into a slider or a switch
+  const typing = 'input:not([type="range"], [type="checkbox"]), select, textarea';
+  if (target?.closest(`${typing}, dialog, #empty`)) return;
   // the classroom's keys listen on the same document
   if (editor.keydown(event)) event.stopImmediatePropagation();
 }

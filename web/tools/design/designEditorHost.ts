@@ -302,15 +302,15 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
             disabled: !model.canRedo,
             run: () => this.redo(),
           }),
-          ed.canRemove === undefined
-            ? nothing
-            : commandButton({
+          ed.removes
+            ? commandButton({
                 id: "tDelete",
                 icon: "trash",
                 label: text("del"),
                 disabled: !ed.canRemove,
                 run: () => panel.removeSelected(),
-              }),
+              })
+            : nothing,
         ])}
         ${viewTools(panel.editor, lang)}`,
       byId("editorBar"),

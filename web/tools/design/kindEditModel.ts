@@ -92,6 +92,9 @@ export abstract class KindEditModel<
     return false;
   }
 
+  /** False for a kind whose designs keep all that they have. */
+  readonly removes: boolean = true;
+
   /** Whether the selected thing may be removed. */
   get canRemove(): boolean {
     return this.selected !== null && this.allowed("delete");

@@ -1,4 +1,6 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { ControlDesign } from "../../../core/src/engines/control-systems/document.ts";
+import type { ControlReport } from "../../../core/src/engines/control-systems/loop.ts";
 import type { StructureReport } from "../../../core/src/engines/structures/analysis.ts";
 import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
@@ -9,6 +11,7 @@ import type { DesignReport } from "../../../core/src/protocol/messages.ts";
 import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
 import { controlColours, controlScene } from "./control/scene.ts";
+import { controlEngineError } from "./control/texts.ts";
 import { fluidScene } from "./fluid/scene.ts";
 import { fluidEngineError, pressureScaleFormat } from "./fluid/texts.ts";
 import { opticsScene } from "./optics/scene.ts";
@@ -116,7 +119,23 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
       panel: () => import("./fluid/panel.ts"),
     },
   ],
-  ["control", { scene: controlScene, shows: "state", colours: controlColours, editorCharts: true }],
+  [
+    "control",
+    {
+      scene: controlScene,
+      shows: "state",
+      colours: (design: ControlDesign, state: ControlReport) => controlColours(design, state),
+      editorCharts: true,
+      refusal: (
+        _pack: LessonPack,
+        _design: ControlDesign,
+        code: string,
+        message: string,
+        lang: string,
+      ) => controlEngineError(code, message, lang),
+      panel: () => import("./control/panel.ts"),
+    },
+  ],
 ]);
 
 /** What an engine's refusal means for the lesson's own design, if its kind has words for it. */

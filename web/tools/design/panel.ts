@@ -75,8 +75,10 @@ export interface DesignKindPanel {
     select(selection: Selection | null): void;
     /** Grows whenever the learner picks a thing, the same one too. */
     readonly picks: number;
-    /** Whether the selected thing may be removed; a kind that can't remove anything lacks it. */
-    readonly canRemove?: boolean;
+    /** False for a kind whose designs keep all that they have. */
+    readonly removes: boolean;
+    /** Whether the selected thing may be removed. */
+    readonly canRemove: boolean;
   };
   /** The drawing while it is mounted. */
   readonly editor: DesignBoard | null;

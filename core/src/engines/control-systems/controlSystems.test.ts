@@ -326,4 +326,17 @@ describe("edits", () => {
   ])("%s", (_name, change, problems) => {
     expect(controlRules.editProblems(lesson, { ...lesson, ...change }, task)).toEqual(problems);
   });
+
+  test("a set value that stays need not be offered", () => {
+    const steps = (first: number, last: number) => ({
+      ...lesson,
+      setpoint: [
+        { t: 0, value: first },
+        { t: 5, value: last },
+      ],
+    });
+    const ranged: ControlEditorOptions = { ...task, ranges: { setpoint: [40, 80, 10] } };
+    expect(controlRules.editProblems(steps(7, 50), steps(7, 60), ranged)).toEqual([]);
+    expect(controlRules.editProblems(steps(7, 50), steps(8, 60), ranged)).toHaveLength(1);
+  });
 });

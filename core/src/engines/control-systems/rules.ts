@@ -138,13 +138,14 @@ function controlEditProblems(
 
   if (!sameValue(lesson.setpoint, edited.setpoint)) {
     const [before, after] = [lesson.setpoint ?? [], edited.setpoint ?? []];
+    const changedSteps = after.filter((step, i) => !sameValue(step, before[i]));
     const sameTimes = sameValue(
       before.map(({ t }) => t),
       after.map(({ t }) => t),
     );
     if (!allowed.has("setpoint")) {
       problems.push("the set point cannot be changed in this task");
-    } else if (!sameTimes || !after.every(({ value }) => offers("setpoint", value))) {
+    } else if (!sameTimes || !changedSteps.every(({ value }) => offers("setpoint", value))) {
       problems.push("the set point keeps its times and takes values the task offers");
     }
   }

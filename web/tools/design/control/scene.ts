@@ -89,7 +89,10 @@ function heatedBlock(design: ControlDesign, report: ControlReport | null): Plant
 }
 
 /** The colours of a heated plant by visual, for a scene that is shown already. */
-export function controlColours(design: ControlDesign, report: ControlReport): Record<string, Rgb> {
+export function controlColours(
+  design: ControlDesign,
+  report: ControlReport | null,
+): Record<string, Rgb> {
   return design.plant.quantity === "temperature" ? plantColours(design, report) : {};
 }
 

@@ -1,0 +1,199 @@
+import { expect, test } from "vitest";
+import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
+import type { ControlEditorOptions } from "../../../../core/src/engines/control-systems/editing.ts";
+import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
+import { runDesign } from "../../../../core/src/run/designRuns.ts";
+import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
+import { DesignModel } from "../designModel.ts";
+import type { DesignPanelHost } from "../panel.ts";
+import type { ControlEditModel } from "./controlEditModel.ts";
+import { loopLayout } from "./loopLayout.ts";
+import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
+import { ControlPanel } from "./panel.ts";
+
+const own = { t: 5, value: 3, at: "output" as const };
+const offered = { t: 2, value: -10, at: "input" as const };
+
+const tank: ControlDesign = {
+  schemaVersion: "0.1",
+  kind: "control",
+  plant: { type: "first", quantity: "level", gain: 0.8, tau: 3 },
+  sensor: { sample: 0.1 },
+  controller: { type: "pid", kp: 2.4, ki: 0.5 },
+  actuator: { min: 0, max: 100 },
+  setpoint: [
+    { t: 0, value: 7 },
+    { t: 1, value: 60 },
+  ],
+  disturbances: [own],
+};
+
+const pack = samplePack({
+  design: tank,
+  determinism: { engine: "vornalis.control-systems", integrator: "discrete" },
+  experiment: { stop: [{ type: "time", seconds: 20 }] },
+});
+
+function edit(change: Partial<ControlEditorOptions> = {}) {
+  const options: ControlEditorOptions = {
+    operations: ["controller", "kp", "ki", "limits", "rate", "setpoint", "disturbance"],
+    controllers: ["p", "pi"],
+    ranges: {
+      kp: [0, 20, 1],
+      ki: [0, 1, 0.3],
+      umin: [0, 100, 10],
+      umax: [50, 80, 10],
+      rate: [5, 50, 5],
+      setpoint: [20, 90, 10],
+    },
+    disturbances: [offered],
+    ...change,
+  };
+  const said: string[] = [];
+  const ui: DesignPanelHost<ControlDesign, ControlEditorOptions> = {
+    model: new DesignModel(options, tank),
+    pack,
+    lang: "en",
+    say: (_key, vars) => said.push(String(vars?.why)),
+    translate() {},
+  };
+  const panel = new ControlPanel(ui);
+  return { panel, ed: panel.ed, model: ui.model, said };
+}
+
+test("a setting steps on the lesson's values, wherever it stands", () => {
+  const after = (...steps: [Parameters<ControlEditModel["nudge"]>[0], 1 | -1][]) => {
+    const { ed } = edit();
+    const kept = steps.map(step => ed.nudge(...step));
+    return [ed.value(steps[0]![0]), kept.at(-1)];
+  };
+  expect(after(["kp", 1])).toEqual([3, true]);
+  expect(after(["kp", -1])).toEqual([1, true]);
+  // the highest value lies between two steps
+  expect(after(["ki", 1], ["ki", 1], ["ki", 1])).toEqual([0.9, false]);
+  // what is above its range comes down into it, and never by a step up
+  expect(after(["umax", 1])).toEqual([100, false]);
+  expect(after(["umax", -1])).toEqual([80, true]);
+  // without a limit the signal is quicker than with any
+  expect(after(["rate", 1])).toEqual([undefined, false]);
+  expect(after(["rate", -1])).toEqual([50, true]);
+  // the first set value isn't on the steps, and stays
+  expect(after(["setpoint", 1])).toEqual([70, true]);
+  expect(after(["sample", 1])).toEqual([0.1, false]);
+});
+
+test("a slide is one step to undo, for settings that may be changed", () => {
+  const { ed, model } = edit();
+  for (const step of [5, 9, 12]) ed.slide("kp", step);
+  expect(model.settled).toEqual(tank);
+  model.endDrag();
+  expect(ed.value("kp")).toBe(12);
+  model.undo();
+  expect(model.design).toEqual(tank);
+  expect(model.canUndo).toBe(false);
+  ed.slide("sample", 3);
+  expect(model.dragging).toBe(false);
+});
+
+test("disturbances are switched in the order in which they come", () => {
+  const { ed, model } = edit();
+  expect(ed.disturbances("input")).toEqual([{ disturbance: offered, on: false }]);
+  expect(ed.switchDisturbance(offered, true)).toBe(true);
+  expect(model.design.disturbances).toEqual([offered, own]);
+  // the lesson's own can be taken away and come back
+  ed.switchDisturbance(own, false);
+  expect(ed.disturbances("output")).toEqual([{ disturbance: own, on: false }]);
+  ed.switchDisturbance(offered, false);
+  expect(model.design).not.toHaveProperty("disturbances");
+  const fixed = edit({ operations: ["kp"] }).ed;
+  expect([fixed.disturbances("input"), fixed.disturbances("output")]).toEqual([
+    [],
+    [{ disturbance: own, on: true }],
+  ]);
+});
+
+test("every edit that the task refuses is refused in the learner's words", () => {
+  const refused = (attempt: (ed: ControlEditModel) => unknown) => {
+    const { panel, ed, model, said } = edit();
+    panel.attempt(() => attempt(ed));
+    expect(model.design).toEqual(tank);
+    return said;
+  };
+  const notOffered = ["this task doesn't offer that"];
+  expect(refused(ed => ed.set("umin", 100))).toEqual([
+    "the lowest command must stay below the highest one",
+  ]);
+  expect(refused(ed => ed.set("kp", 2.5))).toEqual(notOffered);
+  expect(refused(ed => ed.set("rate", 7))).toEqual(notOffered);
+  expect(refused(ed => ed.set("sample", 1))).toEqual(notOffered);
+  expect(refused(ed => ed.set("setpoint", 33))).toEqual(notOffered);
+  expect(refused(ed => ed.setController("open"))).toEqual(notOffered);
+  expect(refused(ed => ed.switchAntiWindup(true))).toEqual(notOffered);
+  expect(refused(ed => ed.switchDisturbance({ ...offered, value: 1 }, true))).toEqual(notOffered);
+});
+
+/** On a busy machine the response comes late. */
+const responseOf = (design: ControlDesign) =>
+  new Promise<LoopResponse>(resolve => {
+    const tell = () => {
+      const response = responses.of(design);
+      if (response) resolve(response);
+    };
+    const responses = new LoopResponses(pack, tell);
+    tell();
+  });
+
+test("the response that is drawn is the one that the engine finds", async () => {
+  const { end, output } = await responseOf(tank);
+  const { state, values } = runDesign(pack, createEngineRegistry(), tank);
+  expect(end).toEqual(state);
+  // no peak is lost between two points
+  expect(Math.max(...output.map(([, y]) => y))).toBe(values?.max_y);
+});
+
+test("a loop that runs away is drawn up to there and explained", async () => {
+  const wild: ControlDesign = {
+    ...tank,
+    plant: { type: "integrator", quantity: "level", gain: 1e6 },
+    controller: { type: "p", kp: 1000 },
+    actuator: { min: 0, max: 1000 },
+    sensor: { sample: 10 },
+  };
+  const { end } = await responseOf(wild);
+  expect(end.time).toBeLessThan(10);
+  const { error } = runDesign(pack, createEngineRegistry(), wild);
+  const { panel } = edit();
+  expect(panel.engineError(error!.code, error!.message, "en")).toMatch(/^The loop runs away/);
+
+  const uneven = { ...tank, sensor: { sample: 0.015 } };
+  const refusal = runDesign(pack, createEngineRegistry(), uneven).error!;
+  expect(panel.engineError(refusal.code, refusal.message, "en")).toMatch(/sample time/);
+});
+
+test("nothing of the drawing covers anything else on any stage", () => {
+  for (const [width, height] of [
+    [300, 190],
+    [560, 700],
+    [760, 190],
+    [820, 340],
+    [1000, 590],
+    [1900, 900],
+  ] as const) {
+    const { blocks, scope } = loopLayout(width, height, true);
+    const boxes = Object.values(blocks).map(({ x, y, w, h }) => [
+      x - w / 2,
+      y - h / 2,
+      x + w / 2,
+      y + h / 2,
+    ]);
+    boxes.push([scope.x0, scope.y0, scope.x1, Math.max(scope.y0, scope.y1)]);
+    for (const [i, [x0, y0, x1, y1]] of boxes.entries()) {
+      expect(x0).toBeGreaterThanOrEqual(0);
+      expect(x1).toBeLessThanOrEqual(width);
+      for (const [u0, v0, u1, v1] of boxes.slice(i + 1)) {
+        const apart = x1! <= u0! || u1! <= x0! || y1! <= v0! || v1! <= y0!;
+        expect(apart, `${i} at ${width} × ${height}`).toBe(true);
+      }
+    }
+  }
+});

@@ -1,0 +1,115 @@
+import { nothing, svg } from "lit-html";
+import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
+import { axisTicks, type ChartPoint, niceStep } from "../../charts/axes.ts";
+import type { LoopResponse } from "./loopResponse.ts";
+
+// The response of a loop over time, drawn under it as on a scope.
+
+export interface ScopeLine {
+  /** The class that gives it its colour, which its wire in the loop has too. */
+  cls: string;
+  points: readonly ChartPoint[];
+  /** Its entry in the legend; a line without one belongs to another. */
+  label?: string;
+}
+
+export interface ScopeSpec {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+  lines: readonly ScopeLine[];
+  range: readonly [low: number, high: number];
+  /** The end of the time axis in seconds. */
+  end: number;
+  unit: string;
+  num(value: number): string;
+  /** The size of its texts. */
+  size: number;
+}
+
+export function drawScope(spec: ScopeSpec) {
+  const { lines, range, end, unit, num, size } = spec;
+  const [low, high] = range;
+  const box = {
+    x0: spec.x0 + 3.4 * size,
+    x1: spec.x1 - size,
+    y0: spec.y0 + 1.7 * size,
+    y1: spec.y1 - 1.4 * size,
+  };
+  const [width, height] = [box.x1 - box.x0, box.y1 - box.y0];
+  if (width < 60 || height < 24) return nothing;
+  const px = (time: number) => box.x0 + (time / end) * width;
+  // far enough outside, all places are the same
+  const py = (value: number) =>
+    box.y1 - Math.min(Math.max((value - low) / (high - low), -9), 9) * height;
+  const path = (points: readonly ChartPoint[]) =>
+    points.map(([x, y]) => `${px(x).toFixed(1)},${py(y).toFixed(1)}`).join(" ");
+  const ticks = (from: number, to: number, room: number) => {
+    const step = niceStep(to - from, Math.max(room, 1));
+    const first = Math.ceil(from / step - 1e-9) * step;
+    return first > to
+      ? []
+      : axisTicks(first, first + Math.floor((to - first) / step + 1e-9) * step, step);
+  };
+  let legend = box.x0;
+  return svg`<g class="scope">
+    <rect class="screen" x=${box.x0} y=${box.y0} width=${width} height=${height} />
+    ${ticks(0, end, width / (6 * size)).map(
+      time => svg`<line class="rule" x1=${px(time)} y1=${box.y0} x2=${px(time)} y2=${box.y1} />
+        <text class="tick" x=${px(time)} y=${box.y1 + 1.15 * size} text-anchor="middle"
+          font-size=${size}>${num(time)}${time === 0 ? " s" : ""}</text>`,
+    )}
+    ${ticks(low, high, height / (2.4 * size)).map(
+      value => svg`<line class="rule" x1=${box.x0} y1=${py(value)} x2=${box.x1} y2=${py(value)} />
+        <text class="tick" x=${box.x0 - 0.4 * size} y=${py(value) + 0.35 * size} text-anchor="end"
+          font-size=${size}>${num(value)}</text>`,
+    )}
+    <text class="tick" x=${box.x0 - 0.4 * size} y=${spec.y0 + size} text-anchor="end"
+      font-size=${size}>${unit}</text>
+    <svg x=${box.x0} y=${box.y0} width=${width} height=${height}
+      viewBox=${`${box.x0} ${box.y0} ${width} ${height}`}
+    >${lines.map(
+      ({ cls, points }) => svg`<polyline class="trace answer ${cls}" points=${path(points)} />`,
+    )}</svg>
+    ${lines.map(({ cls, label }) => {
+      if (!label) return nothing;
+      const x = legend;
+      if (x + (2.2 + 0.55 * label.length) * size > spec.x1) return nothing;
+      legend += (2.6 + 0.58 * label.length) * size + 0.8 * size;
+      return svg`<line class="trace ${cls}" x1=${x} y1=${spec.y0 + 0.65 * size} x2=${x + 1.8 * size}
+          y2=${spec.y0 + 0.65 * size} />
+        <text class="tick" x=${x + 2.2 * size} y=${spec.y0 + size} font-size=${size}>${label}</text>`;
+    })}
+  </g>`;
+}
+
+/**
+ * The values that the output's plot shows: the way from the start to the set values, and as much
+ * around it as the output needs. It never follows one that runs away.
+ */
+export function outputRange(
+  { plant, setpoint }: ControlDesign,
+  ...responses: readonly (LoopResponse | undefined)[]
+): [low: number, high: number] {
+  const planned = [plant.start ?? plant.rest ?? 0, ...setpoint.map(({ value }) => value)];
+  const [least, most] = [Math.min(...planned), Math.max(...planned)];
+  const span = most - least || Math.max(1, Math.abs(most) / 5);
+  let [low, high] = [least, most + 0.1 * span];
+  for (const [, value] of responses.flatMap(response => response?.output ?? [])) {
+    low = Math.min(low, Math.max(value, least - 1.5 * span));
+    high = Math.max(high, Math.min(value, most + 1.5 * span));
+  }
+  const room = 0.06 * (high - low);
+  return [low - room, high + room];
+}
+
+/** A line as far as a moment. */
+export function until(points: readonly ChartPoint[], time: number): readonly ChartPoint[] {
+  const later = points.findIndex(([t]) => t > time);
+  if (later < 0) return points;
+  const [before, after] = [points[later - 1], points[later]];
+  if (!before || !after) return [];
+  const share = (time - before[0]) / (after[0] - before[0]);
+  return [...points.slice(0, later), [time, before[1] + share * (after[1] - before[1])]];
+}

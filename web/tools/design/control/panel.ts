@@ -1,0 +1,509 @@
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import type {
+  ControlDesign,
+  ControllerType,
+  PlantType,
+} from "../../../../core/src/engines/control-systems/document.ts";
+import type {
+  ControlEditorOptions,
+  ControlSetting,
+} from "../../../../core/src/engines/control-systems/editing.ts";
+import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
+import { plantBodies } from "../../../../core/src/engines/control-systems/plant.ts";
+import { packText } from "../../../../core/src/lesson/pack.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { BodyPose } from "../../../../core/src/run/session.ts";
+import { lineChart } from "../../charts/lineChart.ts";
+import { cardNote, cardTitle, choiceRow, factRow, switchRow } from "../cardRows.ts";
+import { KindPanel } from "../kindPanel.ts";
+import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
+import type { DesignScene } from "../scenes.ts";
+import type { Tool } from "../toolbar.ts";
+import { rounded } from "../words.ts";
+import {
+  ControlEditModel,
+  type DisturbedPlace,
+  type LoopBlock,
+  type SwitchedDisturbance,
+} from "./controlEditModel.ts";
+import { LoopBoard, type LoopWords } from "./loopBoard.ts";
+import type { LoopSignal } from "./loopLayout.ts";
+import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
+import { outputRange, until } from "./loopScope.ts";
+import { controlColours, controlScene } from "./scene.ts";
+import { sliderRow } from "./sliderRow.ts";
+import {
+  controlEngineError,
+  controlRefusals,
+  controlValueLabel,
+  percent,
+  plantUnit,
+  plantValue,
+  seconds,
+  settingText,
+} from "./texts.ts";
+
+const blockKeys: Readonly<Record<LoopBlock, string>> = {
+  setpoint: "ct_bSetpoint",
+  sum: "ct_bSum",
+  controller: "ct_bController",
+  actuator: "ct_bActuator",
+  plant: "ct_bPlant",
+  sensor: "ct_bSensor",
+};
+
+const settingKeys: Readonly<Record<ControlSetting, string>> = {
+  kp: "ct_kp",
+  ki: "ct_ki",
+  kd: "ct_kd",
+  tf: "ct_filter",
+  bias: "ct_bias",
+  umin: "ct_umin",
+  umax: "ct_umax",
+  rate: "ct_rate",
+  sample: "ct_sample",
+  setpoint: "ct_target",
+};
+
+const plantKeys: Readonly<Record<PlantType, string>> = {
+  first: "ct_plantFirst",
+  second: "ct_plantSecond",
+  integrator: "ct_plantIntegrator",
+  motor: "ct_plantMotor",
+};
+
+const lineKeys = {
+  output: "ct_output",
+  setValue: "ct_setValue",
+  signal: "ct_signal",
+  before: "ct_before",
+  limits: "ct_limits",
+};
+
+export const makePanel = (ui: DesignPanelHost<ControlDesign, ControlEditorOptions>) =>
+  new ControlPanel(ui);
+
+/** Tuning control loops: what the learner sees and says beside the drawing. */
+export class ControlPanel
+  extends KindPanel<ControlDesign, ControlEditorOptions, ControlEditModel, LoopBoard, ControlReport>
+  implements LoopWords
+{
+  readonly textPrefix = "ct_";
+  readonly sceneUsesReport = true;
+  protected override readonly refusals = controlRefusals;
+  private readonly responses: LoopResponses;
+  /** The design before the last change, to compare with. */
+  private past: ControlDesign | undefined;
+  private present: ControlDesign;
+
+  constructor(ui: DesignPanelHost<ControlDesign, ControlEditorOptions>) {
+    super(ui, new ControlEditModel(ui.model));
+    this.present = ui.model.design;
+    this.responses = new LoopResponses(ui.pack, () => {
+      this.editor?.render();
+      ui.translate();
+    });
+    ui.model.onChange(() => {
+      const { settled } = ui.model;
+      if (settled === this.present) return;
+      this.past = this.present;
+      this.present = settled;
+    });
+  }
+
+  protected override makeBoard(element: HTMLElement, idPrefix: string): LoopBoard {
+    return new LoopBoard(element, this.ed, this, idPrefix);
+  }
+
+  /** All there is to change is in the blocks. */
+  override tools(): Tool[] {
+    return [];
+  }
+
+  override showReport(report: ShownReport): void {
+    super.showReport(report);
+    const view = this.ui.hostApi?.view();
+    if (view) view.setColors(controlColours(this.ed.design, this.shownState));
+  }
+
+  // The response
+
+  response(): LoopResponse | undefined {
+    return this.responses.of(this.ed.design);
+  }
+
+  responseBefore(): LoopResponse | undefined {
+    const before = this.ui.model.dragging ? this.present : this.past;
+    return before && this.responses.ifKnown(before);
+  }
+
+  // Names and values
+
+  protected override nameOf(kind: string, id: string): string {
+    if (kind === "disturbance") return this.placeName(id as DisturbedPlace);
+    return kind in blockKeys ? this.blockDetails(kind as LoopBlock).join(" ") : "";
+  }
+
+  private placeName(place: DisturbedPlace): string {
+    return this.text(place === "input" ? "ct_distInput" : "ct_distOutput");
+  }
+
+  blockName(block: LoopBlock): string {
+    const { nameKey } = this.ed.design.plant;
+    if (block === "plant" && nameKey !== undefined)
+      return packText(this.ui.pack, nameKey, this.lang);
+    return this.text(blockKeys[block]);
+  }
+
+  blockDetails(block: LoopBlock): string[] {
+    const { design } = this.ed;
+    const { controller, actuator, plant, sensor, setpoint } = design;
+    switch (block) {
+      case "setpoint":
+        return [plantValue(design, setpoint.at(-1)?.value ?? 0)];
+      case "controller": {
+        const { type, kp = 0, ki = 0, kd = 0, bias = 0 } = controller;
+        if (type === "open") return [percent(bias), this.typeName(type)];
+        const gains = [`kp ${rounded(kp)}`];
+        if (type !== "p") gains.push(`ki ${rounded(ki)}`);
+        if (type === "pid") gains.push(`kd ${rounded(kd)}`);
+        return [this.typeName(type), gains.join(", ")];
+      }
+      case "actuator":
+        return [
+          `${rounded(actuator.min, 2)}…${rounded(actuator.max, 2)} %`,
+          ...(actuator.rate === undefined ? [] : [`${rounded(actuator.rate, 2)} %/s`]),
+        ];
+      case "plant":
+        return [this.text(plantKeys[plant.type])];
+      case "sensor":
+        return [seconds(sensor.sample)];
+      default:
+        return [];
+    }
+  }
+
+  private typeName(type: ControllerType): string {
+    return this.text(`ct_${type}`);
+  }
+
+  signal(signal: LoopSignal, value: number): string {
+    // short, and steady while it changes
+    const decimals = Math.abs(value) >= 100 ? 0 : 1;
+    if (signal === "u") return `${rounded(value, decimals)} %`;
+    return plantValue(this.ed.design, value, decimals);
+  }
+
+  disturbance(place: DisturbedPlace): string {
+    const known = this.ed.disturbances(place);
+    const shown = known.some(({ on }) => on) ? known.filter(({ on }) => on) : known.slice(0, 1);
+    return this.disturbanceValue(
+      place,
+      shown.reduce((sum, { disturbance }) => sum + disturbance.value, 0),
+    );
+  }
+
+  private disturbanceValue(place: DisturbedPlace, value: number): string {
+    const text = place === "input" ? percent(value) : plantValue(this.ed.design, value);
+    return value > 0 ? `+${text}` : text;
+  }
+
+  lineName(line: keyof typeof lineKeys): string {
+    return this.text(lineKeys[line]);
+  }
+
+  quantityUnit(): string {
+    return plantUnit(this.ed.design);
+  }
+
+  number(value: number): string {
+    return rounded(value, 6);
+  }
+
+  // Cards
+
+  override selected(): TemplateResult | null {
+    const { selected } = this.ed;
+    if (!selected) return null;
+    if (selected.kind === "disturbance") return this.disturbanceCard(selected.id as DisturbedPlace);
+    const block = selected.kind as LoopBlock;
+    return html`${cardTitle(this.blockName(block))}
+      ${block === "controller" ? this.controllerTypes() : nothing}
+      ${this.ed.settingsOf(block).map(setting => this.settingRow(setting))}
+      ${block === "controller" ? this.antiWindup() : nothing}
+      ${this.about(block).map(text => cardNote(text))}
+      ${this.now(block)}`;
+  }
+
+  private settingRow(setting: ControlSetting) {
+    const { ed } = this;
+    const value = ed.value(setting);
+    const last = ed.lastStep(setting);
+    const label = this.text(settingKeys[setting]);
+    const text = settingText(ed.design, setting, value, this.lang);
+    if (last === null) {
+      // what isn't there and can't be set isn't worth a line
+      const absent = value === undefined || (value === 0 && ["bias", "tf"].includes(setting));
+      return absent && !(setting === "bias" && ed.isOpen) ? nothing : factRow(label, text);
+    }
+    const nudge = (direction: 1 | -1) =>
+      ed.canNudge(setting, direction)
+        ? () => this.attempt(() => ed.nudge(setting, direction))
+        : undefined;
+    return sliderRow({
+      id: `ct_${setting}`,
+      label,
+      value: text,
+      step: ed.stepNow(setting),
+      last,
+      less: nudge(-1),
+      more: nudge(1),
+      slide: step => ed.slide(setting, step),
+      drop: () => this.attempt(() => ed.model.endDrag()),
+    });
+  }
+
+  private controllerTypes() {
+    const { ed } = this;
+    const { type } = ed.design.controller;
+    const { controllers } = ed;
+    if (controllers.length < 2 && (controllers[0] ?? type) === type) {
+      return factRow(this.text("ct_type"), this.typeName(type));
+    }
+    // the lesson's own controller can always be taken again
+    const own = ed.model.start.controller.type;
+    const types = controllers.includes(own) ? controllers : [own, ...controllers];
+    return choiceRow({
+      id: "ctType",
+      label: this.text("ct_type"),
+      choices: types.map(value => ({ value, label: this.typeName(value) })),
+      chosen: types.indexOf(type),
+      choose: chosen => this.attempt(() => ed.setController(chosen)),
+    });
+  }
+
+  private antiWindup() {
+    const { ed } = this;
+    if (!ed.integrates) return nothing;
+    const on = ed.design.controller.antiWindup ?? false;
+    return html`${
+      ed.canSwitchAntiWindup
+        ? switchRow({
+            id: "ctAntiWindup",
+            label: this.text("ct_antiWindup"),
+            on,
+            set: value => this.attempt(() => ed.switchAntiWindup(value)),
+          })
+        : nothing
+    }${cardNote(this.text(on ? "ct_awOn" : "ct_awOff"))}`;
+  }
+
+  /** What the block does in this loop. */
+  private about(block: LoopBlock): string[] {
+    const { design, isOpen } = this.ed;
+    switch (block) {
+      case "setpoint": {
+        if (design.setpoint.length < 2) return [];
+        const steps = design.setpoint.map(({ t, value }) =>
+          this.text("ct_setStep", { v: plantValue(design, value), t: seconds(t) }),
+        );
+        return [this.text("ct_setInfo", { list: steps.join(", ") })];
+      }
+      case "sum":
+        return [this.text(isOpen ? "ct_sumOpen" : "ct_sumInfo")];
+      case "controller":
+        return [this.text(`ct_${design.controller.type}Info`)];
+      case "plant": {
+        const { type, gain, tau = 0, wn = 0, zeta = 0, rest = 0 } = design.plant;
+        return [
+          this.text(`${plantKeys[type]}Info`, {
+            k: rounded(gain),
+            unit: plantUnit(design),
+            tau: seconds(tau),
+            wn: rounded(wn),
+            zeta: rounded(zeta),
+            rest: plantValue(design, rest),
+          }),
+        ];
+      }
+      default:
+        return [];
+    }
+  }
+
+  /** The signal that the block gives out, while a run is shown. */
+  private now(block: LoopBlock) {
+    const { state } = this.report;
+    if (!state) return nothing;
+    const { design, isOpen } = this.ed;
+    const fact = (key: string, vars: Record<string, string>) =>
+      html`<div class="answer">${cardNote(this.text(key, vars))}</div>`;
+    if (block === "sum" && !isOpen) {
+      return fact("ct_errorNow", { e: plantValue(design, state.error) });
+    }
+    if (block === "actuator") return fact("ct_signalNow", { u: percent(state.u) });
+    if (block === "plant") return fact("ct_outputNow", { y: plantValue(design, state.y) });
+    if (block === "sensor")
+      return fact("ct_measuredNow", { m: plantValue(design, state.measured) });
+    return nothing;
+  }
+
+  private disturbanceCard(place: DisturbedPlace): TemplateResult {
+    const { ed } = this;
+    const line = ({ disturbance, on }: SwitchedDisturbance, i: number) => {
+      const { nameKey, value, t } = disturbance;
+      const what =
+        nameKey === undefined
+          ? this.text("ct_bDisturbance")
+          : packText(this.ui.pack, nameKey, this.lang);
+      const label = this.text("ct_distLine", {
+        what,
+        v: this.disturbanceValue(place, value),
+        t: seconds(t),
+      });
+      return ed.canDisturb
+        ? switchRow({
+            id: `ctDist${i}`,
+            label,
+            on,
+            set: wanted => this.attempt(() => ed.switchDisturbance(disturbance, wanted)),
+          })
+        : cardNote(label);
+    };
+    return html`${cardTitle(this.text("ct_bDisturbance"))}
+      ${cardNote(this.placeName(place))}
+      ${ed.disturbances(place).map(line)}`;
+  }
+
+  // Results
+
+  override results(): PanelResults {
+    const { design, isOpen } = this.ed;
+    const value = (key: string) => entryOf(this.report.values, key) ?? 0;
+    const output = (key: string) => plantValue(design, value(key));
+    const time = (key: string) => (value(key) < 0 ? this.text("ct_never") : seconds(value(key)));
+    const lines = [
+      this.text("ct_resultEnd", {
+        t: seconds(value("time")),
+        y: output("y"),
+        r: output("r"),
+        e: output("error"),
+      }),
+    ];
+    if (design.setpoint.length > 1 || !isOpen) {
+      lines.push(
+        this.text("ct_resultStep", {
+          o: percent(value("overshoot")),
+          s: time("settling_time"),
+          r: time("rise_time"),
+        }),
+      );
+    }
+    const saturated = value("saturated_time");
+    lines.push(
+      this.text("ct_resultSignal", {
+        lo: percent(value("min_u")),
+        hi: percent(value("max_u")),
+        sat: seconds(saturated),
+      }),
+    );
+    const issues: PanelResults["issues"] = [];
+    const note = (key: string, vars?: Record<string, string>, error = false) =>
+      issues.push({ text: this.text(key, vars), error });
+    if (value("stable") === 0) note("ct_unstable", undefined, true);
+    if (saturated > 0) note("ct_saturated", { s: seconds(saturated) });
+    if (value("settling_time") < 0 && !isOpen) note("ct_notSettled");
+    note("ct_model");
+    return { lines, issues };
+  }
+
+  /** The same response as on the board, for whoever looks at the 3D view. */
+  chart(element: HTMLElement): boolean {
+    // it lies behind the card whose slider is held
+    if (this.ui.model.dragging && element.childElementCount > 0) return true;
+    const response = this.response();
+    if (!response) {
+      render(nothing, element);
+      return false;
+    }
+    const { design } = this.ed;
+    const { state, running } = this.report;
+    const { time, y, r, u } = running && state ? state : response.end;
+    const [low, high] = outputRange(design, response);
+    render(html`<div class="chart-out"></div><div class="chart-u"></div>`, element);
+    const [outputs, signals] = element.children as unknown as [HTMLElement, HTMLElement];
+    const common = { xUnit: "s", xMax: response.end.time, num: rounded };
+    lineChart(outputs, {
+      ...common,
+      series: [
+        {
+          id: "y",
+          label: this.text("ct_output"),
+          color: "#1f56c4",
+          points: until(response.output, time).map(([t, value]) => [
+            t,
+            Math.min(Math.max(value, low), high),
+          ]),
+        },
+        {
+          id: "r",
+          label: this.text("ct_setValue"),
+          color: "#b35900",
+          dashed: true,
+          points: response.setValue,
+        },
+      ],
+      yUnit: plantUnit(design),
+      summary: this.text("ct_chartSummary", {
+        y: plantValue(design, y),
+        r: plantValue(design, r),
+        s: rounded(time, 1),
+      }),
+    });
+    const { min, max } = design.actuator;
+    lineChart(signals, {
+      ...common,
+      series: [
+        {
+          id: "u",
+          label: this.text("ct_signal"),
+          color: "#1b6e3c",
+          points: until(response.signal, time),
+        },
+      ],
+      yUnit: "%",
+      yRange: [min, max],
+      summary: this.text("ct_signalSummary", { u: percent(u) }),
+    });
+    return true;
+  }
+
+  override valueLabel(key: string, lang: string): string {
+    return controlValueLabel(this.ed.design, key, lang);
+  }
+
+  engineError(code: string, message: string, lang: string): string | null {
+    return controlEngineError(code, message, lang);
+  }
+
+  // The 3D scene
+
+  /** What the plant shows: the run, or its outcome once the learner has asked for it. */
+  private get shownState(): ControlReport | null {
+    const { state, running, checked } = this.report;
+    return running || checked ? state : null;
+  }
+
+  override scene(design: ControlDesign, low: boolean): DesignScene {
+    return controlScene(design, low, this.shownState);
+  }
+
+  override poses({ plant }: ControlDesign): BodyPose[] {
+    const y = this.shownState?.y ?? plant.start ?? plant.rest ?? 0;
+    return plantBodies(plant.quantity, y);
+  }
+
+  override info(): object {
+    return { ...super.info(), drawn: this.editor?.drawn() ?? null };
+  }
+}
