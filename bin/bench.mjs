@@ -7,6 +7,7 @@ const groups = [
   ["engines", "Engines, the median of 50 runs"],
   ["builders", "Builders, the median of 50 runs"],
   ["packs", "Lesson packs"],
+  ["studio", "Lessons in the Studio, the median of 15 runs"],
   ["page", "The Lab page in Chromium, 1280 × 800, without a graphics chip"],
 ];
 

@@ -53,15 +53,16 @@ async function opened(opening: Promise<IDBPDatabase>, patienceMs: number): Promi
  */
 export async function transact<Result, Mode extends "readonly" | "readwrite">(
   name: string,
-  store: string,
+  store: string | DatabaseStore,
   mode: Mode,
   action: (store: IDBPObjectStore<unknown, [string], string, Mode>) => Promise<Result>,
   patienceMs?: number,
 ): Promise<Result> {
-  const database = await openDatabase(name, [[store]], patienceMs);
+  const declared: DatabaseStore = typeof store === "string" ? [store] : store;
+  const database = await openDatabase(name, [declared], patienceMs);
   try {
     // a learner's work must outlast a dead battery, not only a closed page
-    const transaction = database.transaction(store, mode, { durability: "strict" });
+    const transaction = database.transaction(declared[0], mode, { durability: "strict" });
     const request = action(transaction.store);
     // a failed request ends the transaction, which then tells the reason
     request.catch(() => {});

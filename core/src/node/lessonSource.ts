@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { EntryName, FileRole, PackManifest } from "../documents/manifest.ts";
+import type { EntryName, FileRole } from "../documents/manifest.ts";
 import { jsonFileBytes, type PackFile } from "../packs/archiveWriter.ts";
+import { neededFormat, textKeysOf } from "../packs/needs.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import { VornError } from "../protocol/error.ts";
 
@@ -70,7 +71,7 @@ export function readLesson(folder: string, name: string, shared: SharedContent):
   const manifest = merge(
     {
       format: "vornpack",
-      formatVersion: formatVersionOf(documents),
+      formatVersion: neededFormat(Object.fromEntries(documents)),
       titleKey: "pack.title",
       descriptionKey: "pack.description",
       defaultLocale: tags[0],
@@ -230,30 +231,6 @@ function numbered(texts: Texts, reference: (n: number) => Texts): Texts[] {
     item = reference(items.length + 1);
   }
   return items;
-}
-
-/** The oldest format that knows every document of the lesson. */
-function formatVersionOf(documents: ReadonlyMap<EntryName, Json>): PackManifest["formatVersion"] {
-  const lesson = documents.get("lesson");
-  if (documents.has("design") || lesson?.teacher || lesson?.playback) return "0.6";
-  if (documents.has("logic") || lesson?.logicBuilder) return "0.5";
-  if (documents.has("mechanism") || lesson?.mechanismBuilder) return "0.4";
-  if (documents.has("circuit") || lesson?.builder) return "0.3";
-  return lesson ? "0.2" : "0.1";
-}
-
-/** Every text key that the documents name. */
-function textKeysOf(documents: Json[]): Set<string> {
-  const keys = new Set<string>();
-  const walk = (value: unknown): void => {
-    if (typeof value !== "object" || value === null) return;
-    for (const [name, member] of Object.entries(value)) {
-      if (typeof member === "string" && name.endsWith("Key")) keys.add(member);
-      else walk(member);
-    }
-  };
-  documents.forEach(walk);
-  return keys;
 }
 
 /** The texts that a lesson shows in one language; a missing or idle one is a slip of its author. */

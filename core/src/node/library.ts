@@ -1,14 +1,12 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { logicLimits } from "../builders/logic/offer.ts";
-import { mechanismLimits } from "../builders/mechanism/offer.ts";
 import type { PackManifest, PackResources } from "../documents/manifest.ts";
 import { coreVersion, type LessonPack, nextVersionBound, packText } from "../lesson/pack.ts";
 import { writePack } from "../packs/archiveWriter.ts";
 import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
-import { packResourceUse } from "../packs/checks/index.ts";
 import { loadPack } from "../packs/loadPack.ts";
+import { leastResources, neededResources } from "../packs/needs.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import {
@@ -71,48 +69,6 @@ export function buildLesson(
   const bytes = write(neededResources(loadPack(write(leastResources))));
   const report = checkPack(bytes, registry);
   return { entry: describeLesson(loadPack(bytes), group, name, bytes.length), bytes, report };
-}
-
-const leastResources: PackResources = {
-  estimatedPeakMemoryMB: 2,
-  maxBodies: 0,
-  maxColliders: 0,
-  maxTriangles: 0,
-  maxTextureDimension: 0,
-};
-
-/** What the lesson's own documents use and what a learner may build in it. */
-function neededResources(pack: LessonPack): PackResources {
-  const { scene, circuit, mechanism, logic, lesson } = pack;
-  const use = packResourceUse(pack);
-  const sides = [...pack.assets.values()].map(({ width = 0, height = 0 }) =>
-    Math.max(width, height),
-  );
-  const resources: PackResources = {
-    ...leastResources,
-    maxBodies: use.bodies,
-    maxColliders: (scene.bodies ?? []).reduce((sum, body) => sum + body.colliders.length, 0),
-    maxTriangles: use.triangles,
-    estimatedPeakMemoryMB: Math.max(leastResources.estimatedPeakMemoryMB, Math.ceil(use.memoryMB)),
-    maxTextureDimension: Math.max(0, ...sides),
-  };
-  if (circuit) {
-    resources.maxNodes = use.nodes;
-    resources.maxComponents = use.components;
-  }
-  const linkage = lesson?.mechanismBuilder;
-  if (mechanism || linkage) {
-    const joints = mechanism?.joints.length ?? 0;
-    resources.maxLinks = Math.max(use.links, linkage ? mechanismLimits.parts + 1 : 0);
-    resources.maxMechanismJoints = Math.max(joints, linkage ? mechanismLimits.joints : 0);
-  }
-  const gates = lesson?.logicBuilder;
-  if (logic || gates) {
-    const wires = logic?.wires.length ?? 0;
-    resources.maxLogicComponents = Math.max(use.logicComponents, gates ? logicLimits.parts : 0);
-    resources.maxLogicWires = Math.max(wires, gates ? logicLimits.wires : 0);
-  }
-  return resources;
 }
 
 function readShared(library: string, group: string): SharedContent {

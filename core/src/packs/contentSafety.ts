@@ -10,6 +10,11 @@ const schemePattern =
 /** The places of the manifest that may hold a web address. */
 const addressPointer = /^(?:\/homepage|\/license\/url|\/authors\/[0-9]+\/url)$/;
 
+/** The start of a text that packs may not hold, since it could be taken for an address or script. */
+export function activeStart(text: string): string | null {
+  return (schemePattern.exec(text.trim()) ?? scriptLikePattern.exec(text))?.[0] ?? null;
+}
+
 /** Refuses a document in which any text looks like script or points outside the pack. */
 export function rejectActiveStrings(value: unknown, path: string): void {
   // the way to the current value; as a pointer it is needed only for the rare suspicious text

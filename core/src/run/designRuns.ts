@@ -131,6 +131,32 @@ export function runDesign(
   }
 }
 
+/** A lesson's start and solutions, with room for what is being changed. */
+const keptRuns = 64;
+const runs = new WeakMap<EngineRegistry, Map<string, DesignRunResult>>();
+
+/**
+ * What `runDesign` gives, which the caller must leave as it is: a design that was run before in the
+ * same way isn't run again.
+ */
+export function keptDesignRun(
+  pack: LessonPack,
+  registry: EngineRegistry,
+  design: DesignDocument,
+): DesignRunResult {
+  const known = runs.get(registry) ?? new Map<string, DesignRunResult>();
+  runs.set(registry, known);
+  const { determinism, stop } = pack.experiment;
+  const key = JSON.stringify([design, determinism, stop, parameterDefaults(pack)]);
+  const result = known.get(key) ?? runDesign(pack, registry, design);
+  // the longest unused is the first to go
+  known.delete(key);
+  known.set(key, result);
+  const [oldest] = known.keys();
+  if (known.size > keptRuns && oldest !== undefined) known.delete(oldest);
+  return result;
+}
+
 /** Runs the design and tells which of the challenge's goals it misses. */
 export function checkDesignGoals(
   pack: LessonPack,
@@ -138,7 +164,7 @@ export function checkDesignGoals(
   design: DesignDocument,
   challenge: Pick<DesignChallenge, "goals">,
 ): GoalCheckResult {
-  const { values, error } = runDesign(pack, registry, design);
+  const { values, error } = keptDesignRun(pack, registry, design);
   const failed = challenge.goals.filter(goal => error || !goalHolds(goal, values ?? {}));
   return { solved: !error && failed.length === 0, values, failed, error };
 }

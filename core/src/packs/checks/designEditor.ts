@@ -29,6 +29,9 @@ interface Editor {
   registry: EngineRegistry;
 }
 
+/** Kept with its runs, since the Studio checks its pack after every edit. */
+let registry: EngineRegistry | undefined;
+
 /** Every challenge must be solvable by the edits that the lesson allows, and not be solved yet. */
 export function checkDesignEditor(review: PackReview): void {
   const { lesson, design } = review.pack;
@@ -76,7 +79,7 @@ export function checkDesignEditor(review: PackReview): void {
 
   // a run that nothing ends would be played for ever
   if (review.problems.some(({ where }) => where.startsWith("experiment#/stop"))) return;
-  const registry = createEngineRegistry();
+  registry ??= createEngineRegistry();
   const started = checkDesignGoals(review.pack, registry, start, { goals: [] });
   const editor: Editor = { rules, options, start, started, registry };
   task.challenges.forEach((challenge, i) => {

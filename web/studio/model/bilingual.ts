@@ -1,0 +1,44 @@
+/** The languages that lessons are written in here; the first is the one that others fall back on. */
+export const lessonLanguages = ["en", "ru"] as const;
+export type LessonLanguage = (typeof lessonLanguages)[number];
+
+/** A text of a lesson as its author wrote it; a language without text has no key. */
+export type BilingualText = { [language in LessonLanguage]?: string };
+
+/** A text that the Studio words itself, always in both languages. */
+export type LabelPair = Record<LessonLanguage, string>;
+
+export function isLessonLanguage(tag: string): tag is LessonLanguage {
+  return lessonLanguages.some(language => language === tag);
+}
+
+/** The lesson language that serves readers of an interface language. */
+export function contentLanguage(tag: string): LessonLanguage {
+  return tag === "ru" || tag.startsWith("ru-") ? "ru" : "en";
+}
+
+export const bilingual = (en: string, ru: string): LabelPair => ({ en, ru });
+
+/** The same construction in both languages. */
+export function inBoth(word: (language: LessonLanguage) => string): LabelPair {
+  return bilingual(word("en"), word("ru"));
+}
+
+/** What the author wrote in that language, without blanks around it; empty where nothing is. */
+export function writtenText(text: BilingualText | undefined, language: LessonLanguage): string {
+  return text?.[language]?.trim() ?? "";
+}
+
+/** The author's text where there is one, else the automatic one. */
+export function bilingualOr(text: BilingualText | undefined, automatic: LabelPair): LabelPair {
+  return inBoth(language => writtenText(text, language) || automatic[language]);
+}
+
+/** Whether a text only says what the Studio would say by itself. */
+export function isAutomatic(
+  text: BilingualText,
+  automatic: LabelPair,
+  languages: readonly LessonLanguage[],
+): boolean {
+  return languages.every(language => writtenText(text, language) === automatic[language]);
+}

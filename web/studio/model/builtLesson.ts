@@ -1,0 +1,291 @@
+import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
+import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
+import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import type { BilingualText, LabelPair } from "./bilingual.ts";
+import type { ChallengeCheck, DraftCheck } from "./check.ts";
+import { type CaseTolerance, type DraftCase, draftLimits, type ValueSetting } from "./draft.ts";
+import type { GoalCondition } from "./goals.ts";
+import type { IssuePlace } from "./issues.ts";
+import type { LessonCompiler } from "./kinds.ts";
+import type { OpenedPack } from "./openedPack.ts";
+import {
+  type AdjustableValue,
+  compileCases,
+  compileControls,
+  compileExperiment,
+  compileParameters,
+  type ExperimentTexts,
+  type LessonSubject,
+  listedValues,
+  settingFaults,
+  settingRange,
+  timeStop,
+} from "./subject.ts";
+
+// What lessons have in common whose subject the author builds from parts, and whose learners may
+// get a builder of their own.
+
+/** Names one of the subject's numbers. */
+export interface BuiltTarget {
+  obj: string;
+  /** The part; empty for what there is once. */
+  id: string;
+  field: string;
+}
+
+export interface BuiltLesson<
+  Target extends BuiltTarget,
+  Control extends string = "slider" | "choice" | "switch",
+> extends ExperimentTexts {
+  params: (ValueSetting<Control> & { target: Target })[];
+  measures: { label: BilingualText }[];
+  /** Seconds. */
+  run: number;
+  cases: DraftCase[];
+  tolerance: CaseTolerance;
+}
+
+/** A task in the learners' builder, with the author's own solution. */
+export interface BuilderChallengeDraft<Design> {
+  id: string;
+  title: BilingualText;
+  text: BilingualText;
+  hint: BilingualText;
+  /** Over the figures of the learner's design. */
+  conditions: GoalCondition[];
+  solution: Design;
+}
+
+/** A number that the author may let the learner set. */
+export interface TunableValue<Target extends BuiltTarget> {
+  readonly target: Target;
+  /** Of the experiment's parameter. */
+  readonly id: string;
+  readonly unit: string;
+  readonly value: number;
+  readonly label: LabelPair;
+  /** What the number may be at all. */
+  readonly bounds: readonly [lowest: number, highest: number];
+  /** Its own two positions, where a switch sets it. */
+  readonly positions?: Pick<AdjustableValue, "states" | "switchStep">;
+}
+
+/** What one of the lesson's measures measures, if the design still has it. */
+export interface MeasuredPart {
+  /** What an issue calls it. */
+  readonly name: string;
+  readonly measurement?: Omit<Measurement, "labelKey">;
+  readonly label: LabelPair;
+}
+
+/** A lesson with what its kind knows about it. */
+export interface BuiltSubject<Target extends BuiltTarget = BuiltTarget> {
+  readonly lesson: BuiltLesson<Target, string>;
+  readonly tunables: readonly TunableValue<Target>[];
+  /** For each of the lesson's measures. */
+  readonly measured: readonly MeasuredPart[];
+  /** Seconds that a run may last, where the usual limit doesn't hold. */
+  readonly longestRun?: number;
+}
+
+export const targetKey = ({ obj, id, field }: BuiltTarget): string => `${obj}:${id}:${field}`;
+
+/** How long a run may last, in seconds, where the learner sets it. */
+export const runBounds = [0.01, 3600] as const;
+const longestRun = 600;
+
+type Report = LessonCompiler["report"];
+
+/** The settings whose number still exists, each number once. */
+function adjustableValues<Target extends BuiltTarget>(
+  { lesson, tunables }: BuiltSubject<Target>,
+  report: Report = () => {},
+): AdjustableValue[] {
+  const taken = new Set<string>();
+  return lesson.params.flatMap((setting, index): AdjustableValue[] => {
+    const where = { section: "design", field: "params", index } as const;
+    const tunable = tunableOf(tunables, setting.target);
+    if (!tunable) {
+      report("dparam_missing", where, { n: index + 1 });
+      return [];
+    }
+    const { id, unit, value, label } = tunable;
+    if (taken.has(id)) {
+      report("measure_duplicate", where);
+      return [];
+    }
+    taken.add(id);
+    const states = setting.control === "switch" ? tunable.positions : {};
+    return [{ id, unit, value, setting, automaticLabel: label, where, ...states }];
+  });
+}
+
+export function tunableOf<Target extends BuiltTarget>(
+  tunables: readonly TunableValue<Target>[],
+  target: BuiltTarget,
+): TunableValue<Target> | undefined {
+  return tunables.find(tunable => targetKey(tunable.target) === targetKey(target));
+}
+
+export function lessonSubject(subject: BuiltSubject): LessonSubject {
+  const { lesson, measured } = subject;
+  const adjustables = adjustableValues(subject);
+  return {
+    adjustables,
+    measured: measured.flatMap(({ measurement, label }, i) =>
+      measurement
+        ? [
+            {
+              id: measurement.id,
+              unit: measurement.unit,
+              record: lesson.measures[i]!,
+              automaticLabel: label,
+            },
+          ]
+        : [],
+    ),
+    cases: lesson.cases,
+    tolerance: lesson.tolerance,
+    caseTitle: values => listedValues(adjustables, values),
+  };
+}
+
+/** The guided experiment of the subject, which runs for the lesson's time. */
+export function compileBuiltExperiment(
+  id: string,
+  subject: BuiltSubject,
+  compiler: LessonCompiler,
+): { experiment: ExperimentDocument; controls: Pick<LessonDocument, "controls"> } {
+  const { lesson } = subject;
+  const { report } = compiler;
+  const adjustables = adjustableValues(subject, report);
+  if (adjustables.length === 0) report("exp_no_params", { section: "design", field: "params" });
+  const parameters = compileParameters(adjustables, compiler);
+  const controls = compileControls(adjustables, compiler);
+  const max = subject.longestRun ?? longestRun;
+  if (!(lesson.run > 0 && lesson.run <= max)) {
+    const where = { section: "design", field: "run" } as const;
+    if (subject.longestRun === undefined) report("kin_run", where);
+    else report("drun_max", where, { max });
+  }
+  const measurements = compileMeasurements(subject, compiler);
+  const cases = { ...lessonSubject(subject), adjustables };
+  const expected = compileCases(cases, parameters, measurements, compiler);
+  const run = subject.tunables.find(({ target }) => target.obj === "run");
+  const isSet = adjustables.some(adjustable => adjustable.id === run?.id);
+  const stop = timeStop(run && isSet ? { $param: run.id } : lesson.run);
+  const parts = { parameters, stop, measurements, expected };
+  return { experiment: compileExperiment(id, lesson, parts, compiler), controls };
+}
+
+function compileMeasurements(
+  { lesson, measured }: BuiltSubject,
+  { texts, report }: LessonCompiler,
+): Measurement[] {
+  const at = { section: "experiment", field: "measures" } as const;
+  const taken = new Set<string>();
+  const measurements = measured.flatMap(({ name, measurement, label }, index): Measurement[] => {
+    const where = { ...at, index };
+    if (!measurement) {
+      report("dmeasure_missing", where, { key: name });
+      return [];
+    }
+    const { id, ...what } = measurement;
+    if (taken.has(id)) {
+      report("measure_duplicate", where);
+      return [];
+    }
+    taken.add(id);
+    const labelKey = texts.add(`meas.${id}`, lesson.measures[index]?.label, where, label);
+    return [{ id, labelKey, ...what }];
+  });
+  if (measurements.length === 0) report("exp_no_measures", at);
+  return measurements;
+}
+
+/** Tests what the learner may set, one issue for each fault at the setting's own place. */
+export function checkTunedValues(subject: BuiltSubject, check: DraftCheck): void {
+  for (const adjustable of adjustableValues(subject)) {
+    const { id, value, setting, where, states } = adjustable;
+    const n = (where.index ?? 0) + 1;
+    if (states) {
+      const isPosition = states.some(state => state.value === value);
+      if (!isPosition) check.error("dparam_default_choice", where, { n });
+      continue;
+    }
+    for (const fault of settingFaults(adjustable)) {
+      const isDefault = fault.code === "default_choice" || fault.code === "default_range";
+      if (isDefault) check.error(`dparam_${fault.code}`, where, { n });
+      else check.error(fault.code, where, "vars" in fault ? fault.vars : undefined);
+    }
+    const bounds = subject.tunables.find(tunable => tunable.id === id)?.bounds;
+    if (bounds) checkWithin(settingRange(setting), bounds, where, check);
+  }
+}
+
+/** Tests numbers that the author typed; `whole` ones can't be fractions. */
+export function checkWithin(
+  values: readonly number[],
+  [lo, hi]: readonly [lowest: number, highest: number],
+  where: IssuePlace,
+  check: DraftCheck,
+  { whole = false } = {},
+): void {
+  const fits = (value: number) => value >= lo && value <= hi && (!whole || Number.isInteger(value));
+  if (!values.every(fits)) check.error("value_range", where, { lo, hi });
+}
+
+const editor = (field: string, index?: number): IssuePlace => ({
+  section: "editor",
+  field,
+  ...(index === undefined ? {} : { index }),
+});
+
+/** Reports a builder in which there is nothing to do, or more than fits into a lesson. */
+export function reportBuilder(
+  { operations, challenges }: { operations: readonly unknown[]; challenges: readonly unknown[] },
+  { report }: LessonCompiler,
+  max: number = draftLimits.challenges,
+): void {
+  if (challenges.length === 0) report("editor_no_challenges", editor("challenges"));
+  if (challenges.length > max) report("too_many", editor("challenges"), { max });
+  if (operations.length === 0) report("editor_no_operations", editor("operations"));
+}
+
+/** The members that a challenge has in every builder, before those of its kind. */
+export function compileChallengeTexts(
+  { id, title, text, hint }: Omit<BuilderChallengeDraft<unknown>, "conditions" | "solution">,
+  index: number,
+  { texts }: LessonCompiler,
+): Omit<BuilderChallenge, "check"> {
+  const titleKey = texts.add(`ch.${id}.title`, title, editor("title", index));
+  const textKey = texts.add(`ch.${id}.text`, text, editor("text", index));
+  const hintKey = texts.optional(`ch.${id}.hint`, hint, editor("hint", index));
+  return { id, titleKey, textKey, ...(hintKey === undefined ? {} : { hintKey }) };
+}
+
+export function openChallengeTexts(
+  { id, titleKey, textKey, hintKey }: Omit<BuilderChallenge, "check">,
+  opened: OpenedPack,
+): Omit<BuilderChallengeDraft<unknown>, "conditions" | "solution"> {
+  const [title, text, hint] = [titleKey, textKey, hintKey].map(key => opened.texts(key));
+  return { id, title: title!, text: text!, hint: hint! };
+}
+
+/** Keeps the result of a challenge's trial and reports what keeps learners from their task. */
+export function addChallengeCheck(
+  result: ChallengeCheck,
+  index: number,
+  refusal: string,
+  check: DraftCheck,
+): void {
+  const { solved, error, editProblems, startMeets } = result;
+  const n = index + 1;
+  const where = editor("solution", index);
+  if (error !== null) check.error(refusal, where, { n, detail: error });
+  else if (!solved) check.error("dsolution_fails", where, { n });
+  const [detail] = editProblems;
+  if (detail !== undefined) check.error("dsolution_not_allowed", where, { n, detail });
+  if (startMeets) check.error("dchallenge_already_solved", editor("goals", index), { n });
+  check.challenges.push(result);
+}

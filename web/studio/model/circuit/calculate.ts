@@ -1,0 +1,61 @@
+import {
+  type CircuitCompileResult,
+  circuitLabPack,
+  compileCircuitDesign,
+} from "../../../../core/src/builders/circuit/compile.ts";
+import {
+  type CircuitMetrics,
+  type CircuitReading,
+  circuitBuilderMetrics,
+  circuitPartReadings,
+} from "../../../../core/src/builders/circuit/readings.ts";
+import type {
+  CircuitBuilderTask,
+  CircuitDesign,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import { RunSession } from "../../../../core/src/run/session.ts";
+import { editorPack } from "../editorPack.ts";
+import { errorText } from "../runs.ts";
+import { circuitDeterminism, circuitPartName } from "./lesson.ts";
+
+/** A circuit of the author's with its solution, as far as it has one. */
+export interface CircuitCalculation {
+  readonly compiled: CircuitCompileResult;
+  readonly readings: ReadonlyMap<string, CircuitReading> | null;
+  readonly metrics: CircuitMetrics | null;
+  readonly error: string | null;
+}
+
+/** Solves a circuit that was drawn on the board which the task describes. */
+export function calculateCircuit(
+  design: CircuitDesign,
+  task: CircuitBuilderTask,
+  registry: EngineRegistry,
+): CircuitCalculation {
+  const compiled = compileCircuitDesign(design, task);
+  const failed = (error: string) => ({ compiled, readings: null, metrics: null, error });
+  const issue = compiled.issues.find(({ severity }) => severity === "error");
+  if (issue || !compiled.ok) {
+    const names = issue?.parts.map(id =>
+      circuitPartName(id, design.parts.find(part => part.id === id)?.type),
+    );
+    return failed((issue?.code ?? "invalid") + (names?.length ? ` (${names.join(", ")})` : ""));
+  }
+  try {
+    const session = new RunSession(
+      circuitLabPack(editorPack(circuitDeterminism), compiled),
+      registry,
+    );
+    session.run();
+    const { lastState } = session;
+    return {
+      compiled,
+      readings: circuitPartReadings(design, compiled, lastState),
+      metrics: circuitBuilderMetrics(design, compiled, lastState),
+      error: null,
+    };
+  } catch (thrown) {
+    return failed(errorText(thrown));
+  }
+}

@@ -1,0 +1,45 @@
+import { defaultPalette } from "../draft.ts";
+import type { LessonKindModel } from "../kinds.ts";
+import * as shape from "../storedShapes.ts";
+import { checkCircuitLesson } from "./check.ts";
+import { circuitSubject, compileCircuitBuilder, compileCircuitLesson } from "./compile.ts";
+import { circuitDeterminism } from "./lesson.ts";
+import { openCircuitBuilder, openCircuitExperiment } from "./open.ts";
+
+const storedExperiment = shape.record({
+  ...shape.experimentMembers,
+  design: shape.circuitDesign,
+  params: shape.list(shape.setting({ part: shape.text })),
+  measures: shape.list(
+    shape.record({
+      part: shape.text,
+      quantity: shape.oneOf("current", "voltage", "power"),
+      label: shape.bilingualText,
+    }),
+  ),
+});
+
+export const circuitLessons: readonly LessonKindModel[] = [
+  {
+    kind: "electrical",
+    engine: circuitDeterminism.engine,
+    domain: "electricity",
+    labelKey: "profile_electrical",
+    determinism: circuitDeterminism,
+    section: "experiment",
+    create: () => ({
+      palette: defaultPalette(),
+      initial: {
+        version: 1,
+        parts: [{ id: "bat1", type: "voltage-source", x: 3, y: 5, rot: 90, value: 9 }],
+        wires: [],
+      },
+    }),
+    stored: { member: "experiment", schema: storedExperiment },
+    subject: circuitSubject,
+    compile: compileCircuitLesson,
+    check: checkCircuitLesson,
+    open: openCircuitExperiment,
+    besides: { open: openCircuitBuilder, compile: compileCircuitBuilder },
+  },
+];

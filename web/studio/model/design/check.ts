@@ -1,0 +1,174 @@
+import { designFault } from "../../../../core/src/designs/check.ts";
+import {
+  type DesignDocument,
+  type DesignKind,
+  designKindRules,
+} from "../../../../core/src/designs/kinds.ts";
+import type { OptionsReview } from "../../../../core/src/engines/designKind.ts";
+import { isOffered } from "../../../../core/src/engines/editRules.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { EngineError } from "../../../../core/src/protocol/engine.ts";
+import { messageOf } from "../../../../core/src/protocol/error.ts";
+import { loadSchema, validateJson } from "../../../../core/src/protocol/schema.ts";
+import {
+  type DesignRunResult,
+  designWithDefaults,
+  goalHolds,
+  initialDesign,
+  keptDesignRun,
+  mergeDesign,
+} from "../../../../core/src/run/designRuns.ts";
+import { parameterDefaults, resolveDesignParams } from "../../../../core/src/run/resolve.ts";
+import { addChallengeCheck, checkTunedValues } from "../builtLesson.ts";
+import type { ChallengeCheck, DraftCheck } from "../check.ts";
+import type { StudioDraft } from "../draft.ts";
+import type { DesignChallengeDraft, DesignLesson } from "./lesson.ts";
+import { designSubject } from "./subject.ts";
+
+/** Tests the values that learners may set, the design itself, and the way through each challenge. */
+export function checkDesignLesson({ design: lesson }: StudioDraft, check: DraftCheck): void {
+  const { pack } = check;
+  if (!lesson || !pack) return;
+  checkTunedValues(designSubject(lesson), check);
+  if (check.hasErrors("design")) return;
+  const { solvable } = designKindRules(lesson.kind);
+  const design = designWithDefaults(pack);
+  try {
+    const fault = designFault(design);
+    if (fault !== null) throw new Error(fault);
+    solvable(design);
+  } catch (refusal) {
+    const detail = messageOf(refusal);
+    check.error("design_refused", { section: "design", field: "design" }, { detail });
+    return;
+  }
+  checkCaseDesigns(lesson.kind, pack, check);
+  if (lesson.editor.on) checkEditor(lesson, pack, check);
+}
+
+/** Finds the cases that leave the engine's model; what it refuses is found when the case runs. */
+function checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck): void {
+  const { solvable } = designKindRules(kind);
+  const { design, experiment } = pack;
+  if (!design) return;
+  experiment.expected.forEach(({ parameters }, index) => {
+    try {
+      solvable(resolveDesignParams(design, { ...parameterDefaults(pack), ...parameters }));
+    } catch (refusal) {
+      if (refusal instanceof EngineError) return;
+      const where = { section: "experiment", field: "cases", index } as const;
+      check.error("case_run_failed", where, { n: index + 1, detail: messageOf(refusal) });
+    }
+  });
+}
+
+function checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck): void {
+  const task = pack.lesson?.designEditor;
+  const options = task?.[lesson.kind];
+  if (!task || !options) return;
+  const start = initialDesign(pack);
+  const fault = designFault(start);
+  if (fault !== null) {
+    check.error("editor_start_invalid", { section: "editor", field: "start" }, { detail: fault });
+    return;
+  }
+  const [detail] = optionFaults(lesson.kind, options, start);
+  if (detail !== undefined) {
+    check.error("editor_options", { section: "editor", field: "operations" }, { detail });
+  }
+  const run = (design: DesignDocument) => keptDesignRun(pack, check.registry, design);
+  const started = run(start);
+  reportStartFaults(started, check);
+  lesson.editor.challenges.forEach((challenge, index) => {
+    const solution = mergeDesign(start, task.challenges[index]?.solution ?? {});
+    const result = tryChallenge(challenge, { start, started, solution, options, run });
+    checkGoals(challenge, index, start, check);
+    // a challenge without goals has its own issue
+    if (challenge.goals.length === 0) check.challenges.push(result);
+    else addChallengeCheck(result, index, "dsolution_refused", check);
+  });
+}
+
+/** Why the editor can't offer what it should, in the order in which it was found. */
+function optionFaults(kind: DesignKind, options: object, start: DesignDocument): string[] {
+  const lessonSchema = loadSchema("lesson");
+  const faults = validateJson(options, { $ref: `#/$defs/${kind}Editor` }, lessonSchema).map(
+    ({ pointer, message }) => `${pointer.slice(1)} ${message}`,
+  );
+  if (faults.length > 0) return faults;
+  const review: OptionsReview = {
+    refuse: message => faults.push(message),
+    known() {
+      // the options name only what the start has
+    },
+    needs(allowed, needs) {
+      for (const [operation, what, ...lists] of needs) {
+        if (!allowed.includes(operation) || lists.every(isOffered)) continue;
+        faults.push(`'${operation}' needs ${what}`);
+      }
+    },
+  };
+  designKindRules(kind).editing.checkOptions(options, start, review);
+  return faults;
+}
+
+/** The faults of a board that learners are to repair. */
+function reportStartFaults({ values }: DesignRunResult, check: DraftCheck): void {
+  const n = values?.drc_errors ?? 0;
+  if (n === 0) return;
+  const codes = Object.entries(values ?? {})
+    .filter(([key, count]) => key.startsWith("issues:") && count > 0)
+    .map(([key]) => key.slice("issues:".length));
+  const where = { section: "editor", field: "start" } as const;
+  check.advice("pcb_start_faults", where, { n, codes: codes.join(", ") });
+}
+
+function checkGoals(
+  { goals }: DesignChallengeDraft,
+  index: number,
+  start: DesignDocument,
+  check: DraftCheck,
+): void {
+  const { value: reported } = designKindRules(start.kind);
+  goals.forEach(({ key, value }, t) => {
+    const where = { section: "editor", field: `goal${t}`, index } as const;
+    if (!reported(start, key)) check.error("dgoal_unknown", where, { n: index + 1 });
+    if (!Number.isFinite(value)) check.error("condition_value", where);
+  });
+}
+
+interface Trial {
+  readonly start: DesignDocument;
+  readonly started: DesignRunResult;
+  readonly solution: DesignDocument;
+  readonly options: object;
+  run(design: DesignDocument): DesignRunResult;
+}
+
+function tryChallenge(
+  { id, title, goals }: DesignChallengeDraft,
+  { start, started, solution, options, run }: Trial,
+): ChallengeCheck {
+  const missed = ({ values }: DesignRunResult) =>
+    goals.flatMap((goal, index) => (goalHolds(goal, values ?? {}) ? [] : [index]));
+  const startMeets = goals.length > 0 && !started.error && missed(started).length === 0;
+  const nothing = { solved: false, editProblems: [], failed: [], values: null };
+  const fault = designFault(solution);
+  if (fault !== null) return { id, title, startMeets, ...nothing, error: fault };
+
+  const rules = designKindRules(start.kind);
+  const result = run(solution);
+  const { values, error } = result;
+  const failed = missed(result);
+  const [outside] = (!error && rules.regime?.(values ?? {})) || [];
+  return {
+    id,
+    title,
+    solved: goals.length > 0 && !error && failed.length === 0,
+    editProblems: rules.editProblems(start, solution, options),
+    error: error ? `${error.code}: ${error.message}` : (outside ?? null),
+    startMeets,
+    failed,
+    values,
+  };
+}

@@ -1,0 +1,75 @@
+import {
+  type DesignDocument,
+  type DesignKind,
+  designKindRules,
+} from "../../../../core/src/designs/kinds.ts";
+import { changedMembers } from "../../../../core/src/engines/editRules.ts";
+import type { DesignPatch } from "../../../../core/src/lesson/designEditor.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { DesignLesson } from "./lesson.ts";
+import { designProfile } from "./profiles.ts";
+
+/** The options of one kind's editor. */
+export type DesignEditorOptions = { operations: string[] } & Record<string, unknown>;
+
+/** What the learner's editor offers. */
+export function learnerOptions({
+  kind,
+  design,
+  editor,
+}: Pick<DesignLesson, "kind" | "design" | "editor">): DesignEditorOptions {
+  const { operations } = designKindRules(kind).editing;
+  const allowed = {
+    ...editor,
+    operations: operations.filter(one => editor.operations.includes(one)),
+  };
+  const offered = designProfile(kind).options(allowed, editor.start ?? design);
+  return { operations: allowed.operations, ...offered, ...structuredClone(editor.keep) };
+}
+
+/** The author's own editor offers everything. */
+export function authorOptions(design: DesignDocument): DesignEditorOptions {
+  const { operations } = designKindRules(design.kind).editing;
+  return { operations: [...operations], ...designProfile(design.kind).authorOptions(design) };
+}
+
+const patchKeys = (kind: DesignKind) => Object.keys(designKindRules(kind).editing.patch);
+
+/**
+ * What makes the edited design of the other one, among the members that an editor may change. A list
+ * that the edit took away becomes empty, as a patch can't remove anything.
+ */
+export function designPatch(design: DesignDocument, edited: DesignDocument): DesignPatch {
+  const listOf = (from: object, key: string): unknown =>
+    entryOf(from as Readonly<Record<string, unknown>>, key) ?? [];
+  const changed = patchKeys(design.kind).filter(
+    key => JSON.stringify(listOf(design, key)) !== JSON.stringify(listOf(edited, key)),
+  );
+  return Object.fromEntries(changed.map(key => [key, structuredClone(listOf(edited, key))]));
+}
+
+/** Whether the designs differ in what no editor may change. */
+export function differsForGood(design: DesignDocument, edited: DesignDocument): boolean {
+  const keys = patchKeys(design.kind);
+  return changedMembers(design, edited).some(name => !keys.includes(name));
+}
+
+/** A lesson's designs as its pack has them. */
+export interface PackedDesigns {
+  readonly design: DesignDocument;
+  /** Where learners begin. */
+  readonly start: DesignDocument;
+  /** One for each challenge. */
+  readonly solutions: readonly DesignDocument[];
+}
+
+export function packedDesigns({ kind, design, editor }: DesignLesson): PackedDesigns {
+  const { packed = same, asLearnersMake = same } = designProfile(kind);
+  const lessonDesign = packed(design);
+  if (!editor.on) return { design: lessonDesign, start: lessonDesign, solutions: [] };
+  const start = editor.start ? packed(editor.start) : lessonDesign;
+  const solutions = editor.challenges.map(({ solution }) => asLearnersMake(solution, start));
+  return { design: lessonDesign, start, solutions };
+}
+
+const same = <Design>(design: Design): Design => design;

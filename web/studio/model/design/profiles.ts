@@ -1,0 +1,28 @@
+import type { DesignKind } from "../../../../core/src/designs/kinds.ts";
+import { controlProfile } from "./control.ts";
+import { fluidProfile } from "./fluid.ts";
+import { opticsProfile } from "./optics.ts";
+import { pcbProfile } from "./pcb.ts";
+import type { DesignProfile } from "./profile.ts";
+import { programProfile } from "./program.ts";
+import { robotProfile } from "./robot.ts";
+import { structureProfile } from "./structure.ts";
+import { thermalProfile } from "./thermal.ts";
+
+/** The kinds in the order in which authors choose among them. */
+const profiles = {
+  structure: structureProfile,
+  program: programProfile,
+  robot: robotProfile,
+  pcb: pcbProfile,
+  thermal: thermalProfile,
+  optics: opticsProfile,
+  fluid: fluidProfile,
+  control: controlProfile,
+} as const satisfies Record<DesignKind, unknown>;
+
+export const designLessonKinds = Object.keys(profiles) as readonly DesignKind[];
+
+// each profile is only ever given designs of its own kind
+export const designProfile = (kind: DesignKind): DesignProfile =>
+  profiles[kind] as unknown as DesignProfile;

@@ -1,0 +1,215 @@
+import type { Area } from "../../../../core/src/engines/designKind.ts";
+import type {
+  StructureDesign,
+  StructureMaterial,
+} from "../../../../core/src/engines/structures/document.ts";
+import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
+import { studioTextPair } from "../../../i18n/studioTexts.ts";
+import { box, frontView, mainView, surface } from "../../../tools/design/scenes.ts";
+import { structureValueLabel } from "../../../tools/design/structure/texts.ts";
+import { bilingual, type LabelPair } from "../bilingual.ts";
+import {
+  type AutomaticName,
+  allowsAny,
+  capitalised,
+  type DesignProfile,
+  findById,
+  idName,
+  joined,
+  knownIds,
+  roomScene,
+  targetsOf,
+  uniqueNumbers,
+} from "./profile.ts";
+
+type Properties = Pick<StructureMaterial, "E" | "density" | "yield"> &
+  Required<Pick<StructureMaterial, "color">>;
+
+/** GPa, kg/m³ and MPa. */
+export const structureMaterials: ReadonlyMap<string, Properties> = new Map(
+  Object.entries({
+    steel: { E: 200, density: 7850, yield: 250, color: [0.55, 0.6, 0.68] },
+    aluminium: { E: 70, density: 2700, yield: 240, color: [0.78, 0.8, 0.84] },
+    wood: { E: 11, density: 500, yield: 40, color: [0.72, 0.53, 0.32] },
+    plastic: { E: 3.5, density: 1250, yield: 50, color: [0.35, 0.7, 0.45] },
+  }),
+);
+
+export function structureMaterialRecord(id: string): StructureMaterial {
+  const properties = structureMaterials.get(id);
+  if (!properties) throw new Error(`there is no material '${id}'`);
+  return { id, nameKey: `mat.${id}`, ...structuredClone(properties) };
+}
+
+const materialName = (id: string): LabelPair =>
+  structureMaterials.has(id) ? studioTextPair(`mat_${id}`) : bilingual(id, id);
+
+const nodeWords = {
+  x: bilingual("x position", "положение по x"),
+  y: bilingual("height (y)", "высота (y)"),
+};
+const loadWords = {
+  fx: bilingual("horizontal force", "горизонтальная сила"),
+  fy: bilingual("vertical force", "вертикальная сила"),
+};
+const memberWords = { area: bilingual("cross-section", "сечение") };
+const materialWords = {
+  E: bilingual("Young's modulus", "модуль Юнга"),
+  density: bilingual("density", "плотность"),
+  yield: bilingual("yield strength", "предел текучести"),
+};
+const gravityWord = bilingual("gravity", "ускорение свободного падения");
+
+const named = (en: string, ru: string, id: string): LabelPair => {
+  const name = id.toUpperCase();
+  return bilingual(`${en} ${name}`, `${ru} ${name}`);
+};
+
+const supportTypes = ["pin", "roller", "guide"] as const;
+/** mm² */
+const usualAreas = [100, 314, 500, 1000, 2000, 5000];
+/** Newton. */
+const usualLoads = [
+  { fx: 0, fy: -1000 },
+  { fx: 0, fy: -5000 },
+  { fx: 0, fy: -10000 },
+  { fx: 1000, fy: 0 },
+  { fx: -1000, fy: 0 },
+];
+
+/** Values that tell how near a bar is to yielding or to buckling. */
+const bothLimits = ["safety_factor", "failed_members"];
+
+/** How many areas and how many loads learners may choose among. */
+const mostChoices = 6;
+
+export const structureProfile: DesignProfile<StructureDesign, StructureEditorOptions> = {
+  domain: "mechanics",
+  determinism: { fixedTimestep: 0.01, integrator: "static" },
+  template: () => ({
+    schemaVersion: "0.1",
+    kind: "structure",
+    materials: [structureMaterialRecord("steel")],
+    nodes: [
+      { id: "a", x: 0, y: 0 },
+      { id: "b", x: 4, y: 0 },
+      { id: "c", x: 2, y: 2 },
+    ],
+    members: ["ab", "ac", "bc"].map(id => ({
+      id,
+      a: id.charAt(0),
+      b: id.charAt(1),
+      material: "steel",
+      area: 1000,
+    })),
+    supports: [
+      { node: "a", type: "pin" },
+      { node: "b", type: "roller" },
+    ],
+    loads: [{ node: "c", fx: 0, fy: -10000 }],
+  }),
+  measures: ["max_displacement"],
+  settings: { operations: ["add_member", "delete"], areas: [1000] },
+
+  places: {
+    node: "nodes/*",
+    load: "loads/*",
+    member: "members/*",
+    material: "materials/*",
+    design: "",
+  },
+  targets: ({ nodes, loads, members, materials, selfWeight }) => [
+    ...nodes.flatMap(({ id }) => targetsOf("node", id, named("Node", "Узел", id), nodeWords)),
+    ...loads.flatMap(({ node }) =>
+      targetsOf("load", node, named("Load at", "Нагрузка в", node), loadWords),
+    ),
+    ...members.flatMap(({ id }) =>
+      targetsOf("member", id, named("Bar", "Стержень", id), memberWords),
+    ),
+    ...materials.flatMap(({ id }) =>
+      targetsOf("material", id, capitalised(materialName(id)), materialWords),
+    ),
+    ...(selfWeight
+      ? [
+          {
+            obj: "design",
+            id: "",
+            field: "gravity",
+            label: joined(bilingual("Self-weight", "Собственный вес"), gravityWord),
+          },
+        ]
+      : []),
+  ],
+  valueLabel: ({ members }, key, _names, language) =>
+    structureValueLabel(
+      key,
+      language,
+      id => id.toUpperCase(),
+      id => {
+        const member = findById(members, id);
+        return member ? `${member.a}–${member.b}`.toUpperCase() : id;
+      },
+    ),
+  nameKeys: ({ nodes, materials }) => [
+    ...nodes.map((node): AutomaticName => [node.nameKey, idName(node.id)]),
+    ...materials.map((one): AutomaticName => [one.nameKey, materialName(one.id)]),
+  ],
+  scene: () =>
+    roomScene(surface("ground", [0.72, 0.74, 0.7], 0, 0.95), [0, 0.15, 0], box(8, 0.3, 2.2), [
+      mainView([2, 3, 8], [0, 1, 0]),
+      frontView([0, 1], 4),
+    ]),
+
+  features({ selfWeight }, reported) {
+    const names = reported.map(key => key.split(":")[0]);
+    const needs = (...values: string[]) => values.some(value => names.includes(value));
+    return [
+      "linear-elastic",
+      "plane-truss",
+      ...(selfWeight ? ["self-weight"] : []),
+      ...(needs("max_stress", "stress", "utilization", "yield_factor", ...bothLimits)
+        ? ["yield"]
+        : []),
+      ...(needs("buckling_factor", ...bothLimits) ? ["euler-buckling"] : []),
+    ];
+  },
+
+  options({ operations, areas, loads, supportTypes: allowed, fixedNodes }, { nodes }) {
+    const may = (...wanted: string[]) => allowsAny(operations, wanted);
+    return {
+      ...(may("area", "add_member") ? { areas: uniqueNumbers(areas, mostChoices) } : {}),
+      ...(may("support")
+        ? { supportTypes: supportTypes.filter(type => allowed.includes(type)) }
+        : {}),
+      ...(may("load") ? { loads: structuredClone(loads.slice(0, mostChoices)) } : {}),
+      ...knownIds("fixedNodes", fixedNodes, nodes),
+      ...(may("add_node") ? { area: buildingArea(nodes) } : {}),
+    };
+  },
+  optionKeys: ["areas", "supportTypes", "loads", "fixedNodes"],
+  readOptions: ({ areas = [], supportTypes = [], loads = [], fixedNodes = [] }) =>
+    structuredClone({ areas, supportTypes, loads, fixedNodes }),
+  authorOptions({ materials, members, loads }) {
+    const offered = [...loads.map(({ fx, fy }) => ({ fx, fy })), ...usualLoads];
+    const isFirst = ({ fx, fy }: (typeof offered)[number], index: number) =>
+      offered.findIndex(load => load.fx === fx && load.fy === fy) === index;
+    return {
+      materials: materials.map(({ id }) => id),
+      supportTypes: [...supportTypes],
+      areas: uniqueNumbers([...members.map(({ area }) => area), ...usualAreas], mostChoices),
+      loads: offered.filter(isFirst).slice(0, mostChoices),
+    };
+  },
+};
+
+/** The room around the structure in which learners may set new nodes: a metre on, two above. */
+function buildingArea(nodes: StructureDesign["nodes"]): Area {
+  const [xs, ys] = [nodes.map(({ x }) => x), nodes.map(({ y }) => y)];
+  const toHalf = (value: number) => Math.round(value * 2) / 2;
+  return [
+    toHalf(Math.min(...xs) - 1),
+    toHalf(Math.min(0, ...ys) - 1),
+    toHalf(Math.max(...xs) + 1),
+    toHalf(Math.max(...ys) + 2),
+  ];
+}

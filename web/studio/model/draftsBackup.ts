@@ -1,0 +1,105 @@
+import { fromBase64 } from "../../platform/index.ts";
+import { type DraftRecord, type DraftStore, encodeRecord } from "./draftStores.ts";
+import { UnfitDraft, validateStoredDraft } from "./storedDraft.ts";
+
+const draftsBackupFormat = "vornalis-studio-drafts";
+/** Further drafts of a file are left alone, so no file is written with more. */
+const backupRecordLimit = 500;
+/** In bytes. A text can't be longer, so every backup that could be written can be read. */
+export const largestBackup = 2 ** 29;
+const draftUidPattern = /^[A-Za-z0-9_-]{1,80}$/;
+/** The base64 text of the largest pack that the Studio opens, 25 MiB. */
+const largestSource = 34_952_541;
+
+/** All drafts of the store as the text of one file. */
+export async function backupDrafts(store: DraftStore): Promise<{ text: string; count: number }> {
+  const drafts = [];
+  for (const { uid } of await store.list()) {
+    const record = await store.get(uid);
+    if (record) drafts.push(encodeRecord(record));
+  }
+  if (drafts.length > backupRecordLimit) {
+    throw new Error(`a backup holds at most ${backupRecordLimit} drafts`);
+  }
+  const exported = new Date().toISOString();
+  const text = JSON.stringify({ format: draftsBackupFormat, version: 1, exported, drafts });
+  return { text, count: drafts.length };
+}
+
+export interface RestoreCounts {
+  restored: number;
+  /** The device had the same or a newer state of these. */
+  kept: number;
+  refused: number;
+}
+
+/**
+ * Brings the drafts of a backup back, each by itself: a damaged one is counted and the others are
+ * restored all the same. Newer work on this device stays.
+ */
+export async function restoreDrafts(store: DraftStore, text: string): Promise<RestoreCounts> {
+  const counts = { restored: 0, kept: 0, refused: 0 };
+  for (const entry of readBackup(text).slice(0, backupRecordLimit)) {
+    try {
+      const record = readEntry(entry);
+      const local = await usableCopy(store, record.uid);
+      if (local && local.updatedAt >= record.updatedAt) counts.kept++;
+      else {
+        await store.put(record);
+        counts.restored++;
+      }
+    } catch {
+      counts.refused++;
+    }
+  }
+  return counts;
+}
+
+function readBackup(text: string): unknown[] {
+  let backup: { format?: unknown; version?: unknown; drafts?: unknown } | null;
+  try {
+    backup = JSON.parse(text);
+  } catch {
+    throw new Error("not JSON");
+  }
+  const { format, version, drafts } = backup ?? {};
+  if (format !== draftsBackupFormat || version !== 1 || !Array.isArray(drafts)) {
+    throw new Error("not a backup of Studio drafts");
+  }
+  return drafts;
+}
+
+function readEntry(entry: unknown): DraftRecord {
+  const { uid, title, updatedAt, draft, source } = entry as Record<string, unknown>;
+  const known = typeof uid === "string" && draftUidPattern.test(uid);
+  if (!known || typeof updatedAt !== "string" || updatedAt.length > 40) {
+    throw new Error("not a stored draft");
+  }
+  return {
+    uid,
+    title: String(title ?? "").slice(0, 200),
+    updatedAt,
+    draft: validateStoredDraft(draft),
+    source: source ? readSource(source) : null,
+  };
+}
+
+/** The device's own copy; a damaged one is what a backup is there to replace. */
+async function usableCopy(store: DraftStore, uid: string): Promise<DraftRecord | null> {
+  try {
+    const record = await store.get(uid);
+    if (record) validateStoredDraft(record.draft);
+    return record;
+  } catch (failure) {
+    if (failure instanceof UnfitDraft) return null;
+    throw failure;
+  }
+}
+
+function readSource(source: object): NonNullable<DraftRecord["source"]> {
+  const { name, bytes } = source as Record<string, unknown>;
+  if (typeof name !== "string" || typeof bytes !== "string" || bytes.length > largestSource) {
+    throw new Error("not a pack file");
+  }
+  return { name: name.slice(0, 120), bytes: fromBase64(bytes) };
+}

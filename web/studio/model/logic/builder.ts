@@ -1,0 +1,122 @@
+import {
+  type LogicChallengeResult,
+  runLogicChallenge,
+} from "../../../../core/src/builders/logic/challenge.ts";
+import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
+import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
+import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
+import type {
+  LogicBuilderTask,
+  LogicChallenge,
+  LogicDesign,
+  LogicPaletteItem,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import { type BilingualText, lessonLanguages, writtenText } from "../bilingual.ts";
+import { editorPack } from "../editorPack.ts";
+import { type LogicBuilderSettings, type LogicLesson, learnerGates } from "./lesson.ts";
+import {
+  authorLogicTask,
+  isNamed,
+  lessonPartType,
+  logicFeatures,
+  offeredClockPeriods,
+  offerOf,
+} from "./subject.ts";
+
+export const logicDeterminism: ExperimentDeterminism = {
+  engine: "vornalis.digital-logic",
+  fixedTimestep: 0.01,
+  integrator: "discrete",
+  solverIterations: 16,
+  seed: 0,
+  precision: "float64",
+};
+
+/** What the learner gets to build with: the lesson's own inputs and outputs, and loose elements. */
+export function logicBuilderTask({ design, builder }: LogicLesson) {
+  const { maxWires, run } = builder;
+  return {
+    board: { ...authorLogicTask.board },
+    palette: [
+      ...design.parts.filter(isNamed).map(part => {
+        const { id, initial = 0 } = part;
+        const type = lessonPartType(part)!;
+        const hasStart = type === "switch" || type === "sensor";
+        const item = { id, type, labelKey: `c.${id}`, max: 1 };
+        return { ...item, ...(hasStart ? { initial } : {}) };
+      }),
+      ...learnerGates
+        .filter(type => builder.gates[type] > 0)
+        .map(type => ({
+          id: type,
+          type,
+          max: builder.gates[type],
+          ...gateSettings(type, builder),
+        })),
+    ],
+    operations: logicOperations.filter(operation => builder.operations.includes(operation)),
+    maxWires,
+    run: { seconds: run },
+  } satisfies LogicBuilderTask;
+}
+
+function gateSettings(
+  type: (typeof learnerGates)[number],
+  { inputs, periods, period }: LogicBuilderSettings,
+): Pick<LogicPaletteItem, "inputs" | "period"> {
+  if (type === "clock") {
+    const options = offeredClockPeriods.filter(seconds => periods.includes(seconds));
+    return { period: { default: period, options } };
+  }
+  if (type === "not" || type === "dff") return {};
+  const { min, max, def } = inputs;
+  return { inputs: min < max ? { default: def, min, max } : { default: def, min: def, max: def } };
+}
+
+/** The lesson's circuit as a learner would have built it. */
+export function logicLearnerDesign({ parts, wires }: LogicDesign): LogicDesign {
+  return {
+    version: 1,
+    parts: parts.map(part => ({ ...part, item: isNamed(part) ? part.id : part.item })),
+    wires: structuredClone(wires),
+  };
+}
+
+/** Only the inputs and outputs, for learners to wire. */
+export function logicIoOnlyDesign(design: LogicDesign): LogicDesign {
+  return logicLearnerDesign({ version: 1, parts: design.parts.filter(isNamed), wires: [] });
+}
+
+/** A lesson in which a builder can run inside the Studio. */
+export function logicEditorPack(
+  task: LogicBuilderTask,
+  names: Readonly<Record<string, BilingualText>> = {},
+): LessonPack {
+  const texts = (language: (typeof lessonLanguages)[number]) =>
+    Object.entries(names)
+      .map(([id, name]): [string, string] => [`c.${id}`, writtenText(name, language)])
+      .filter(([, name]) => name !== "");
+  return editorPack(logicDeterminism, {
+    seconds: 60,
+    features: logicFeatures,
+    lesson: { logicBuilder: task },
+    resources: { maxLogicComponents: 256, maxLogicWires: 512 },
+    locales: new Map(lessonLanguages.map(language => [language, new Map(texts(language))])),
+  });
+}
+
+/** Plays a challenge's trials on a design; null when it is no working circuit. */
+export function tryLogicChallenge(
+  design: LogicDesign,
+  task: LogicBuilderTask,
+  challenge: Pick<LogicChallenge, "trials" | "check">,
+  registry: EngineRegistry,
+): LogicChallengeResult | null {
+  const offer = offerOf(task);
+  const compiled = compileLogicDesign(design, task, offer);
+  if (!compiled.ok) return null;
+  const context = { pack: logicEditorPack(task), registry };
+  return runLogicChallenge(context, design, compiled, offer, challenge);
+}

@@ -1,0 +1,162 @@
+import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
+import { logicEditProblems } from "../../../../core/src/builders/logic/edits.ts";
+import { logicLimits } from "../../../../core/src/builders/logic/offer.ts";
+import { validateLogicDesign } from "../../../../core/src/builders/logic/validate.ts";
+import { halfPeriodTicks } from "../../../../core/src/engines/digital-logic/circuit.ts";
+import type {
+  LogicBuilderTask,
+  LogicChallenge,
+  LogicDesign,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { addChallengeCheck, checkTunedValues, checkWithin, lessonSubject } from "../builtLesson.ts";
+import type { DraftCheck } from "../check.ts";
+import { checkConditions } from "../conditionCheck.ts";
+import type { StudioDraft } from "../draft.ts";
+import type { IssuePlace } from "../issues.ts";
+import { logicDeterminism, tryLogicChallenge } from "./builder.ts";
+import {
+  emptyLogicDesign,
+  type LogicBuilderSettings,
+  type LogicChallengeDraft,
+  type LogicLesson,
+} from "./lesson.ts";
+import { logicMetricTable } from "./metrics.ts";
+import { logicSubject, offerOf } from "./subject.ts";
+
+/** What the pack format allows. */
+const most = { changes: 256, palette: 16, trials: 8, steps: 32, gates: 8, rises: 100000 };
+const longestWait = 30; // seconds
+
+export function checkLogic({ logic: lesson }: StudioDraft, check: DraftCheck): void {
+  if (!lesson) return;
+  checkControls(lesson, check);
+  if (lesson.schedule.length > most.changes) {
+    check.error("too_many", { section: "design", field: "schedule" }, { max: most.changes });
+  }
+  const task = check.compiled.lesson.logicBuilder;
+  if (!task) return;
+  const places = check.issues.length;
+  checkBuilderSettings(lesson.builder, task, check);
+  lesson.builder.challenges.forEach((challenge, index) => {
+    checkTrials(challenge, index, check);
+  });
+  // what doesn't fit a broken builder says nothing about the design
+  if (check.issues.length === places) checkChallenges(lesson.builder, task, check);
+}
+
+/** The engine can't run with every period, and an input is only on or off. */
+function checkControls(lesson: LogicLesson, check: DraftCheck): void {
+  const subject = logicSubject(lesson);
+  checkTunedValues(subject, check);
+  for (const { id, setting, where } of lessonSubject(subject).adjustables) {
+    const { obj } = subject.tunables.find(tunable => tunable.id === id)!.target;
+    const { control, options } = setting;
+    const periods = options.map(({ value }) => value);
+    if (obj === "clock" && !(control === "choice" && periods.every(isPeriod))) {
+      check.error("logic_period", where);
+    }
+    if ((obj === "input") !== (control === "switch")) check.error("logic_switch", where);
+  }
+}
+
+const isPeriod = (seconds: number) =>
+  halfPeriodTicks(seconds, logicDeterminism.fixedTimestep) !== null;
+
+const editor = (field: string, index?: number): IssuePlace => ({
+  section: "editor",
+  field,
+  ...(index === undefined ? {} : { index }),
+});
+
+function checkBuilderSettings(
+  { gates, inputs, maxWires, run }: LogicBuilderSettings,
+  { palette }: LogicBuilderTask,
+  check: DraftCheck,
+): void {
+  const whole = { whole: true };
+  checkWithin(Object.values(gates), [0, most.gates], editor("palette"), check, whole);
+  if (palette.length > most.palette) {
+    check.error("too_many", editor("palette"), { max: most.palette });
+  }
+  if (palette.length === 0) check.error("kin_no_parts", editor("palette"));
+  if (gates.and + gates.or + gates.xor > 0) {
+    const { min, max, def } = inputs;
+    checkWithin([min, max, def], [2, 4], editor("inputs"), check, whole);
+    if (min < max && (def < min || def > max)) check.error("default_outside", editor("inputs"));
+  }
+  const clock = palette.find(({ type }) => type === "clock")?.period;
+  if (clock && !clock.options?.includes(clock.default)) {
+    check.error("logic_period", editor("periods"));
+  }
+  checkWithin([maxWires], [1, logicLimits.wires], editor("limits"), check, whole);
+  checkWithin([run], [1, 600], editor("limits"), check);
+}
+
+function checkTrials({ trials }: LogicChallengeDraft, index: number, check: DraftCheck): void {
+  const where = editor("trials", index);
+  const { trials: mostTrials, steps: mostSteps } = most;
+  if (trials.length > mostTrials) check.error("too_many", where, { max: mostTrials });
+  if (trials.some(({ steps }) => steps.length > mostSteps)) {
+    check.error("too_many", where, { max: mostSteps });
+  }
+  const { fixedTimestep } = logicDeterminism;
+  for (const { wait, rises } of trials.flatMap(({ steps }) => steps)) {
+    const ticks = wait / fixedTimestep;
+    const fits = wait >= fixedTimestep && wait <= longestWait;
+    if (!fits || Math.abs(ticks - Math.round(ticks)) > 1e-6) {
+      check.error("logic_wait", where, { n: index + 1 });
+    }
+    checkWithin(Object.values(rises), [0, most.rises], where, check, { whole: true });
+  }
+}
+
+function checkChallenges(
+  { challenges }: LogicBuilderSettings,
+  task: LogicBuilderTask,
+  check: DraftCheck,
+): void {
+  const { initial = null } = task;
+  const start = initial ?? emptyLogicDesign();
+  const startFault = validityFault(start, task);
+  if (startFault !== null) {
+    check.error("logic_start_invalid", editor("start"), { detail: startFault });
+  }
+  challenges.forEach(({ id, title, conditions, solution }, index) => {
+    checkConditions(conditions, logicMetricTable, field => editor(field, index), check);
+    const challenge = task.challenges?.[index];
+    if (!challenge) return;
+    const trial = tryOut(solution, task, challenge, check);
+    const editProblems =
+      trial.error === null && startFault === null ? logicEditProblems(initial, solution, task) : [];
+    const startMeets = startFault === null && tryOut(start, task, challenge, check).solved;
+    const result = { id, title, ...trial, editProblems, startMeets };
+    addChallengeCheck(result, index, "logic_solution_invalid", check);
+  });
+}
+
+function validityFault(design: LogicDesign, task: LogicBuilderTask): string | null {
+  const [issue] = validateLogicDesign(design, task, offerOf(task));
+  return issue ? (issue.detail ?? issue.code) : null;
+}
+
+/** What the challenge's trials make of a design, or why they can't be played on it. */
+function tryOut(
+  design: LogicDesign,
+  task: LogicBuilderTask,
+  challenge: LogicChallenge,
+  { registry }: DraftCheck,
+) {
+  const refused = (error: string) => ({ solved: false, error, trial: null });
+  const invalid = validityFault(design, task);
+  if (invalid !== null) return refused(invalid);
+  const result = tryLogicChallenge(design, task, challenge, registry);
+  if (!result) {
+    const { issues } = compileLogicDesign(design, task, offerOf(task));
+    const { code = "", parts = [] } = issues.find(({ severity }) => severity === "error") ?? {};
+    return refused(parts.length > 0 ? `${code} (${parts.join(", ")})` : code);
+  }
+  const { engine, missing, solved, failure } = result;
+  if (engine) return refused(`${engine.code}: ${engine.message}`);
+  if (missing.length > 0) return refused(`missing ${missing.join(", ")}`);
+  return { solved, error: null, trial: failure };
+}

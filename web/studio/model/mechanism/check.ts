@@ -1,0 +1,185 @@
+import { mechanismEditProblems } from "../../../../core/src/builders/mechanism/edits.ts";
+import type { MechanismMetrics } from "../../../../core/src/builders/mechanism/metrics.ts";
+import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
+import { validateMechanismDesign } from "../../../../core/src/builders/mechanism/validate.ts";
+import type {
+  MechanismBuilderTask,
+  MechanismDesign,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { messageOf } from "../../../../core/src/protocol/error.ts";
+import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
+import { type ParameterValues, parameterDefaults } from "../../../../core/src/run/resolve.ts";
+import { RunSession } from "../../../../core/src/run/session.ts";
+import {
+  addChallengeCheck,
+  type BuilderChallengeDraft,
+  checkTunedValues,
+  checkWithin,
+  lessonSubject,
+} from "../builtLesson.ts";
+import type { DraftCheck } from "../check.ts";
+import { checkConditions } from "../conditionCheck.ts";
+import { draftLimits, type StudioDraft } from "../draft.ts";
+import { conditionsToExpression, type GoalCondition } from "../goals.ts";
+import type { CompileProblem } from "../issues.ts";
+import { errorText } from "../runs.ts";
+import { isRange, settingRange } from "../subject.ts";
+import { cachedMechanismAnalysis, offerOf } from "./builder.ts";
+import { emptyMechanism, type MechanismBuilderSettings, type MechanismLesson } from "./lesson.ts";
+import { mechanismMetricTable } from "./metrics.ts";
+import { mechanismSubject } from "./subject.ts";
+
+export function checkMechanism({ kin: lesson }: StudioDraft, check: DraftCheck): void {
+  if (!lesson) return;
+  checkTunedValues(mechanismSubject(lesson), check);
+  const { pack } = check;
+  if (pack?.mechanism && !check.hasErrors("design")) checkAssembly(lesson, pack, check);
+  const task = check.compiled.lesson.mechanismBuilder;
+  if (!task) return;
+  const places = check.issues.length;
+  checkBuilderSettings(lesson.builder, check);
+  // what doesn't fit a broken builder says nothing about the design
+  if (check.issues.length === places) checkChallenges(lesson.builder, task, check);
+}
+
+const mostCorners = 6; // parameters, each at both ends
+let lastTrials: { key: string; fault: CompileProblem | null } | undefined;
+
+/** The engine must put the mechanism together wherever the learner's sliders stand. */
+function checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftCheck): void {
+  // most edits leave the mechanism as it was
+  const key = JSON.stringify([pack.mechanism, pack.experiment.parameters]);
+  if (lastTrials?.key !== key) {
+    lastTrials = { key, fault: assemblyFault(lesson, pack, check.registry) };
+  }
+  const { fault } = lastTrials;
+  if (fault) check.error(fault.code, fault.where, fault.vars);
+}
+
+function assemblyFault(
+  lesson: MechanismLesson,
+  pack: LessonPack,
+  registry: EngineRegistry,
+): CompileProblem | null {
+  const refusal = (values: ParameterValues): string | null => {
+    try {
+      new RunSession(pack, registry, values).start();
+      return null;
+    } catch (thrown) {
+      return messageOf(thrown);
+    }
+  };
+  const defaults = parameterDefaults(pack);
+  const detail = refusal(defaults);
+  if (detail !== null) {
+    return {
+      code: "kin_assembly",
+      where: { section: "design", field: "design" },
+      vars: { detail },
+    };
+  }
+  const subject = mechanismSubject(lesson);
+  const shaping = new Set(
+    subject.tunables
+      .filter(({ target: { obj } }) => obj === "link" || obj === "support")
+      .map(({ id }) => id),
+  );
+  const corners = lessonSubject(subject)
+    .adjustables.filter(({ id }) => shaping.has(id))
+    .sort((a, b) => (a.id < b.id ? -1 : 1))
+    .slice(0, mostCorners);
+  for (let n = 0; corners.length > 0 && n < 2 ** corners.length; n++) {
+    const ends = corners.map(({ id, setting }, j): [string, number] => [
+      id,
+      settingRange(setting)[(n >> j) & 1]!,
+    ]);
+    const detail = refusal({ ...defaults, ...Object.fromEntries(ends) });
+    if (detail === null) continue;
+    const values = ends.map(([id, end]) => `${id} = ${end}`).join(", ");
+    return {
+      code: "kin_corner",
+      where: { section: "design", field: "params" },
+      vars: { values, detail },
+    };
+  }
+  return null;
+}
+
+const partLimits = [0, 8] as const; // of one type
+const linkLengths = [0.005, 2] as const; // metres
+
+function checkBuilderSettings(builder: MechanismBuilderSettings, check: DraftCheck): void {
+  const at = (field: string) => ({ section: "editor", field }) as const;
+  const whole = { whole: true };
+  const { supports, links, sliders, length, speed, turns, maxJoints } = builder;
+  const { turns: mostTurns, joints, speed: fastest } = mechanismLimits;
+  checkWithin([supports, links, sliders], partLimits, at("palette"), check, whole);
+  checkWithin([turns], [1, mostTurns], at("turns"), check, whole);
+  checkWithin([maxJoints], [1, joints], at("turns"), check, whole);
+  for (const [field, { min, max, step, def }, bounds] of [
+    ...(links > 0 ? [["length", length, linkLengths] as const] : []),
+    ["speed", speed, [-fastest, fastest]] as const,
+  ]) {
+    checkWithin([min, max], bounds, at(field), check);
+    if (!isRange(min, max, step)) check.error("range_invalid", at(field));
+    else if (def < min || def > max) check.error("default_outside", at(field));
+  }
+}
+
+function checkChallenges(
+  { challenges }: MechanismBuilderSettings,
+  task: MechanismBuilderTask,
+  check: DraftCheck,
+): void {
+  const offer = offerOf(task);
+  const { initial = null } = task;
+  const fault = (design: MechanismDesign) => {
+    const [issue] = validateMechanismDesign(design, task, offer);
+    return issue && (issue.detail ?? issue.code);
+  };
+  const figures = (design: MechanismDesign) =>
+    cachedMechanismAnalysis(design, task, check.registry).metrics;
+
+  const start = initial ?? emptyMechanism(task.planes[0]?.id ?? "");
+  const detail = fault(start);
+  if (detail !== undefined) {
+    check.error("kin_start_invalid", { section: "editor", field: "start" }, { detail });
+  }
+  const before = detail === undefined ? figures(start) : null;
+
+  challenges.forEach((challenge, index) => {
+    const { id, title, conditions, solution } = challenge;
+    checkChallengeConditions(challenge, index, check);
+    let values: MechanismMetrics | null = null;
+    let error = fault(solution) ?? null;
+    try {
+      if (error === null) values = figures(solution);
+    } catch (thrown) {
+      error = errorText(thrown);
+    }
+    const failed = conditions.flatMap((condition, k) => (holds([condition], values) ? [] : [k]));
+    const editProblems = values && before ? mechanismEditProblems(initial, solution, task) : [];
+    const solved = holds(conditions, values);
+    const startMeets = holds(conditions, before);
+    const result = { id, title, solved, editProblems, error, startMeets, failed, values };
+    addChallengeCheck(result, index, "kin_solution_invalid", check);
+  });
+}
+
+function holds(conditions: readonly GoalCondition[], metrics: MechanismMetrics | null): boolean {
+  const met = conditionsToExpression(conditions);
+  return metrics !== null && evaluateExpression(met, { params: {}, measures: null, metrics }) === 1;
+}
+
+function checkChallengeConditions(
+  { conditions }: BuilderChallengeDraft<unknown>,
+  index: number,
+  check: DraftCheck,
+): void {
+  const at = (field: string) => ({ section: "editor", field, index }) as const;
+  checkConditions(conditions, mechanismMetricTable, at, check);
+  const max = draftLimits.conditions;
+  if (conditions.length > max) check.error("too_many", at("goals"), { max });
+}

@@ -1,0 +1,167 @@
+import { groundId } from "../../../../core/src/builders/mechanism/validate.ts";
+import type {
+  JointEnd,
+  MechanismDocument,
+  MechanismLink,
+} from "../../../../core/src/documents/mechanism.ts";
+import type {
+  MechanismBuilderTask,
+  MechanismPart,
+  MechanismPointRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { openChallengeTexts } from "../builtLesson.ts";
+import type { StudioDraft, ValueSetting } from "../draft.ts";
+import { conditionsFromExpression } from "../goals.ts";
+import { Bindings, type OpenedPack } from "../openedPack.ts";
+import { mechanismPlanes } from "./builder.ts";
+import {
+  type MechanismBuilderSettings,
+  type MechanismLesson,
+  type MechanismTarget,
+  newMechanismLesson,
+} from "./lesson.ts";
+import { mechanismMetricTable } from "./metrics.ts";
+
+type Reader = Bindings<MechanismTarget>;
+
+/**
+ * The lesson whose mechanism the pack has, or null when its parts aren't those of the builder. What
+ * else may differ shows when the lesson is compiled again.
+ */
+export function openMechanism(opened: OpenedPack): Pick<StudioDraft, "kin"> | null {
+  const { mechanism, experiment, lesson } = opened.pack;
+  const [driver] = mechanism?.drivers ?? [];
+  const [stop] = experiment.stop;
+  if (!mechanism || !driver || mechanism.ground !== groundId || stop?.type !== "time") return null;
+  const frame = JSON.stringify(mechanism.frame);
+  const plane = Array.from(mechanismPlanes).find(([, own]) => JSON.stringify(own) === frame)?.[0];
+
+  const bindings: Reader = new Bindings(opened);
+  const parts = mechanism.links.flatMap(link =>
+    link.id === groundId ? supportsOf(link, mechanism, bindings) : movingPart(link, bindings),
+  );
+  const { joint, startDeg, speedDegPerSecond } = driver;
+  const motor = (field: "start" | "speed") => ({ obj: "motor", id: "", field }) as const;
+  const turning = {
+    joint,
+    startDeg: bindings.read(startDeg, "motor_start", motor("start")),
+    speedDegPerSecond: bindings.read(speedDegPerSecond, "motor_speed", motor("speed")),
+  };
+  const run = bindings.read(stop.seconds, "run_time", { obj: "run", id: "", field: "seconds" });
+  const bound = bindings.complete();
+
+  const usual = newMechanismLesson();
+  const cases = opened.cases(usual.tolerance);
+  const task = lesson?.mechanismBuilder;
+  const builder = task ? openBuilder(task, opened) : usual.builder;
+  if (plane === undefined || !bound || !cases || !builder) return null;
+  const kin: MechanismLesson = {
+    ...opened.experimentTexts(),
+    design: {
+      version: 1,
+      plane,
+      parts,
+      joints: mechanism.joints.map(({ id, type, a, b, angleDeg = 0 }) => ({
+        id,
+        type,
+        a: pointOf(a),
+        b: pointOf(b),
+        ...(type === "fixed" ? { angleDeg } : {}),
+      })),
+      driver: turning,
+    },
+    params: bound.map(({ parameter, target }) => ({
+      target,
+      // a switch is no control of mechanism lessons and compiles to something else
+      ...(opened.setting(parameter) as ValueSetting<"slider" | "choice">),
+    })),
+    measures: experiment.measurements.map(({ id, labelKey }) => ({
+      key: id,
+      label: opened.texts(labelKey),
+    })),
+    run,
+    ...cases,
+    builder,
+  };
+  return { kin };
+}
+
+const supportOf = (point: string) => point.replace(/_pin$/, "");
+
+const pointOf = ({ link, point }: JointEnd): MechanismPointRef =>
+  link === groundId
+    ? { part: supportOf(point), point: "pin" }
+    : { part: link, point: point as MechanismPointRef["point"] };
+
+/** The points of the link that stands still; a support is turned as the slide that it guides. */
+function supportsOf(
+  { points }: MechanismLink,
+  { joints }: MechanismDocument,
+  bindings: Reader,
+): MechanismPart[] {
+  return Object.entries(points).map(([name, [x, y]]) => {
+    const id = supportOf(name);
+    const slide = joints.find(
+      ({ type, a }) => type === "prismatic" && a.link === groundId && a.point === name,
+    );
+    return {
+      id,
+      type: "support",
+      x: bindings.read(x, `${id}_x`, { obj: "support", id, field: "x" }),
+      y: bindings.read(y, `${id}_y`, { obj: "support", id, field: "y" }),
+      angleDeg: slide?.angleDeg ?? 0,
+    };
+  });
+}
+
+function movingPart({ id, points, guess }: MechanismLink, bindings: Reader): MechanismPart {
+  const [x, y] = guess?.position ?? [0, 0, 0];
+  const place = { x, y, angleDeg: guess?.angleDeg ?? 0 };
+  if (!Object.hasOwn(points, "b")) return { id, type: "slider", ...place };
+  const target = { obj: "link", id, field: "length" } as const;
+  const length = bindings.read(points.b?.[0], `len_${id}`, target);
+  return { id, type: "link", ...place, length };
+}
+
+function openBuilder(
+  task: MechanismBuilderTask,
+  opened: OpenedPack,
+): MechanismBuilderSettings | null {
+  const usual = newMechanismLesson().builder;
+  const { planes, palette, joints, operations = [], maxJoints, driver, run, initial } = task;
+  const part = (type: MechanismPart["type"]) => palette.find(entry => entry.type === type);
+  const count = (type: MechanismPart["type"]) => part(type)?.max ?? 0;
+  const numbers = ({ default: def, min, max, step = 1 }: (typeof driver & object)["speed"]) => ({
+    min,
+    max,
+    step,
+    def,
+  });
+  const length = part("link")?.length;
+  const challenges: MechanismBuilderSettings["challenges"] = [];
+  for (const challenge of task.challenges ?? []) {
+    const { check, solution } = challenge;
+    const conditions = conditionsFromExpression(check, name => mechanismMetricTable.has(name));
+    if (!conditions || !solution) return null;
+    challenges.push({
+      ...openChallengeTexts(challenge, opened),
+      conditions,
+      solution: structuredClone(solution),
+    });
+  }
+  return {
+    on: true,
+    supports: count("support"),
+    links: count("link"),
+    sliders: count("slider"),
+    length: length ? numbers(length) : usual.length,
+    joints: [...joints],
+    operations: [...operations],
+    planes: planes.map(({ id }) => id),
+    speed: driver ? numbers(driver.speed) : usual.speed,
+    turns: run?.turns ?? usual.turns,
+    maxJoints: maxJoints ?? usual.maxJoints,
+    start: initial ? structuredClone(initial) : null,
+    challenges,
+  };
+}

@@ -1,0 +1,112 @@
+import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/labPack.ts";
+import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
+import type { MechanismDesign, MechanismPart } from "../../../../core/src/lesson/builderTasks.ts";
+import { labText } from "../../../i18n/labTexts.ts";
+import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
+import { type BuiltSubject, runBounds, type TunableValue } from "../builtLesson.ts";
+import type { MechanismLesson, MechanismTarget } from "./lesson.ts";
+
+type Tunable = TunableValue<MechanismTarget>;
+
+const { coordinate, speed, angle } = mechanismLimits;
+const lengthBounds = [0.005, 10] as const; // metres
+const placeBounds = [-coordinate, coordinate] as const;
+const speedBounds = [-speed, speed] as const;
+const angleBounds = [-angle, angle] as const;
+
+export function mechanismSubject(lesson: MechanismLesson): BuiltSubject<MechanismTarget> {
+  const offered = mechanismMeasurements(lesson.design);
+  return {
+    lesson,
+    tunables: mechanismTunables(lesson),
+    measured: lesson.measures.map(({ key }) => {
+      const measurement = offered.find(({ id }) => id === key);
+      const label = mechanismMeasureLabel(key);
+      return { name: key, label, ...(measurement ? { measurement } : {}) };
+    }),
+  };
+}
+
+/** All numbers of the lesson that the learner may get to set. */
+export function mechanismTunables({ design, run }: MechanismLesson): Tunable[] {
+  const { parts, driver } = design;
+  const motor: Tunable[] = driver
+    ? [
+        {
+          target: { obj: "motor", id: "", field: "speed" },
+          id: "motor_speed",
+          unit: "deg/s",
+          value: driver.speedDegPerSecond,
+          label: bilingual("Motor speed", "Скорость мотора"),
+          bounds: speedBounds,
+        },
+        {
+          target: { obj: "motor", id: "", field: "start" },
+          id: "motor_start",
+          unit: "deg",
+          value: driver.startDeg,
+          label: bilingual("Motor angle at the start", "Угол мотора в начале"),
+          bounds: angleBounds,
+        },
+      ]
+    : [];
+  return [
+    ...parts.flatMap(part => partTunables(part, design)),
+    ...motor,
+    {
+      target: { obj: "run", id: "", field: "seconds" },
+      id: "run_time",
+      unit: "s",
+      value: run,
+      label: bilingual("Run time", "Время работы"),
+      bounds: runBounds,
+    },
+  ];
+}
+
+function partTunables({ id, type, x, y, length }: MechanismPart, design: MechanismDesign) {
+  const name = (language: string) => mechanismPartName(design, id, language);
+  if (type === "link" && length !== undefined) {
+    const label = bilingual(`${name("en")}: length`, `${name("ru")}: длина`);
+    const target = { obj: "link", id, field: "length" } as const;
+    return [{ target, id: `len_${id}`, unit: "m", value: length, label, bounds: lengthBounds }];
+  }
+  if (type !== "support") return [];
+  return Object.entries({ x, y }).map(
+    ([field, value]): Tunable => ({
+      target: { obj: "support", id, field: field as "x" | "y" },
+      id: `${id}_${field}`,
+      unit: "m",
+      value,
+      label: inBoth(language => `${name(language)}: ${field}`),
+      bounds: placeBounds,
+    }),
+  );
+}
+
+/** "Link 2": a part's type and the number in its id. */
+export function mechanismPartName(
+  { parts }: Pick<MechanismDesign, "parts">,
+  id: string,
+  language: string,
+): string {
+  const type = parts.find(part => part.id === id)?.type ?? "link";
+  return `${labText(language, `m_${type}`)} ${id.replace(/^[a-z]+/, "")}`.trim();
+}
+
+const jointMeasureTexts = new Map([
+  ["pos", "m_pos"],
+  ["vel", "m_vel"],
+  ["acc", "m_acc"],
+  ["travel", "m_travel"],
+  ["angle", "m_rangle"],
+  ["rate", "m_rate"],
+]);
+
+export function mechanismMeasureLabel(key: string): LabelPair {
+  if (key === "motor_angle") return inBoth(language => labText(language, "m_motorAngle"));
+  if (key === "elapsed") return inBoth(language => labText(language, "m_elapsed"));
+  const [, joint = "", measure = ""] = /^([a-z][a-z0-9]*)_([a-z]+)$/.exec(key) ?? [];
+  const text = jointMeasureTexts.get(measure);
+  return inBoth(language => (text ? labText(language, text, { j: joint.toUpperCase() }) : key));
+}

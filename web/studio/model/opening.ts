@@ -1,0 +1,316 @@
+import type { EntryName, FileRole } from "../../../core/src/documents/manifest.ts";
+import { sameValue } from "../../../core/src/engines/editRules.ts";
+import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import type { PackFile } from "../../../core/src/packs/archiveWriter.ts";
+import { checkPack } from "../../../core/src/packs/check.ts";
+import { textKeysOf } from "../../../core/src/packs/needs.ts";
+import { decodeUtf8 } from "../../../core/src/protocol/bytes.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import {
+  isAutomatic,
+  isLessonLanguage,
+  type LessonLanguage,
+  lessonLanguages,
+} from "./bilingual.ts";
+import {
+  type CompiledLesson,
+  compileLesson,
+  describeEngines,
+  type EngineInfos,
+} from "./compiler.ts";
+import { blankDraft, type KeptFile, type PassthroughPart, type StudioDraft } from "./draft.ts";
+import { openGuide, openStep, splitSteps } from "./guide.ts";
+import { kindOf, type LessonKindModel, lessonKinds } from "./kinds.ts";
+import { OpenedPack, type OpeningNotice } from "./openedPack.ts";
+import { licenseFileText, licensePath } from "./packWriter.ts";
+import { labelOfValue } from "./subject.ts";
+import { defaultPackId } from "./values.ts";
+
+export type DraftOpenResult =
+  | {
+      readonly ok: true;
+      readonly draft: StudioDraft;
+      readonly notices: readonly OpeningNotice[];
+      /** The files that the draft takes over from the pack, for writing it again. */
+      readonly assets: ReadonlyMap<string, PackFile>;
+    }
+  | {
+      readonly ok: false;
+      /** Also the key of the sentence that says why. */
+      readonly code: "open_rejected" | "open_engine" | "open_locales";
+      readonly vars: Readonly<Record<string, string>>;
+    };
+
+const refusal = (
+  code: Extract<DraftOpenResult, { ok: false }>["code"],
+  vars: Readonly<Record<string, string>>,
+): DraftOpenResult => ({ ok: false, code, vars });
+
+/**
+ * Opens a pack for its author to go on with. The draft never says less than the pack: it is compiled
+ * again and compared, and an experiment that doesn't come out the same is kept as it is.
+ */
+export function openPackAsDraft(bytes: Uint8Array, registry: EngineRegistry): DraftOpenResult {
+  const { pack, error } = checkPack(bytes, registry);
+  if (!pack) {
+    return refusal("open_rejected", { code: error?.code ?? "?", detail: error?.message ?? "" });
+  }
+  const { engine } = pack.experiment.determinism;
+  const kind = lessonKinds.get(engine);
+  if (!kind) return refusal("open_engine", { engine });
+  const { locales, defaultLocale } = pack.manifest;
+  const strange = locales.filter(tag => !isLessonLanguage(tag));
+  if (strange.length > 0) return refusal("open_locales", { locales: strange.join(", ") });
+
+  const langs = [...new Set([defaultLocale, ...locales])].filter(isLessonLanguage);
+  const opened = new OpenedPack(pack, langs);
+  const base: StudioDraft = {
+    ...blankDraft(langs, engine),
+    ...readAbout(opened),
+    ...kind.besides?.open(opened),
+  };
+  const draft =
+    rebuild(opened, base, kind, describeEngines(registry)) ?? keepExperiment(opened, base);
+  const files = keptFiles(pack, Boolean(draft.passthrough ?? draft.backdrop));
+  if (files.length > 0) draft.info.files = files;
+  const { info } = draft;
+  // what the Studio would make by itself goes on following the draft
+  if (info.id === defaultPackId(draft)) info.id = "";
+  if (info.licenseText === licenseFileText(draft)) info.licenseText = null;
+  return { ok: true, draft, notices: opened.notices, assets: filesOf(pack, files) };
+}
+
+/** What a draft takes over as it stands: information, goals, steps and notes for the teacher. */
+function readAbout(opened: OpenedPack): Pick<StudioDraft, "info" | "goals" | "steps" | "teacher"> {
+  const { manifest, lesson, files } = opened.pack;
+  const text = (key?: string) => opened.texts(key);
+  const { titleKey, descriptionKey, license, authors, version, id, tags = [], homepage } = manifest;
+  const licenseFile = files.get(license.file);
+  const summaryKey = lesson?.summaryKey === descriptionKey ? undefined : lesson?.summaryKey;
+  const { goals = [], teacher } = lesson ?? {};
+  return {
+    info: {
+      title: text(titleKey),
+      description: text(descriptionKey),
+      summary: text(summaryKey),
+      authors: structuredClone(authors),
+      license: license.spdx,
+      licenseText: licenseFile ? decodeUtf8(licenseFile) : null,
+      version,
+      id,
+      tags: [...tags],
+      ...(homepage === undefined ? {} : { homepage }),
+    },
+    goals: goals.map(({ textKey }) => text(textKey)),
+    steps: splitSteps(lesson ?? {}).own.map(step => openStep(opened, step)),
+    ...(teacher && {
+      teacher: {
+        knowledge: text(teacher.knowledge?.textKey),
+        hints: (teacher.hints ?? []).map(({ textKey }) => text(textKey)),
+        limits: text(teacher.limits?.textKey),
+      },
+    }),
+  };
+}
+
+/** The whole draft, or null when it would not compile to what the pack says. */
+function rebuild(
+  opened: OpenedPack,
+  base: StudioDraft,
+  kind: LessonKindModel,
+  engines: EngineInfos,
+): StudioDraft | null {
+  const subject = kind.open(opened);
+  const guide = openGuide(opened);
+  if (!subject || !guide) return null;
+  const draft: StudioDraft = { ...base, ...subject, ...guide };
+  const { determinism } = opened.pack.experiment;
+  if (!sameValue(determinism, kind.determinism)) draft.determinism = { ...determinism };
+  if (kind.backdrop) {
+    const { scene } = opened.pack;
+    if (!sameValue(compileLesson(draft, engines).scene, scene)) {
+      draft.backdrop = structuredClone(scene);
+    }
+  }
+  const compiled = compileLesson(draft, engines);
+  if (meaningOf(compiled) !== meaningOf(opened.pack)) return null;
+  forgetAutomaticTexts(draft);
+  const playback = opened.pack.lesson?.playback;
+  if (playback && !compiled.lesson.playback) draft.info.playback = playback.speed;
+  return draft;
+}
+
+const subjectMembers = [
+  "derived",
+  "explanations",
+  "tools",
+  "mechanismBuilder",
+  "logicBuilder",
+  "designEditor",
+] as const satisfies (keyof LessonDocument)[];
+const documents = [
+  "scene",
+  "circuit",
+  "mechanism",
+  "logic",
+  "design",
+] as const satisfies EntryName[];
+
+type LessonContent = Pick<CompiledLesson, (typeof documents)[number] | "experiment" | "locales"> &
+  Pick<LessonPack, "lesson">;
+
+/**
+ * All that a pack says about its subject, as one text. The order of members and the names of text
+ * keys make no difference to a lesson, so they make none here.
+ */
+function meaningOf({ lesson, locales, ...source }: LessonContent): string {
+  const { experiment } = source;
+  const controls = experiment?.parameters.map(({ id, descriptionKey }) => ({
+    type: "slider",
+    ...(descriptionKey === undefined ? {} : { hintKey: descriptionKey }),
+    ...entryOf(lesson?.controls, id),
+  }));
+  const parts = [
+    ...documents.map(name => source[name] ?? null),
+    experiment && {
+      ...experiment,
+      // a name for its documents only
+      id: "",
+      parameters: experiment.parameters.map(({ descriptionKey: _hint, ...parameter }, i) =>
+        // options have no steps between them
+        controls?.[i]?.type === "choice" ? { ...parameter, step: 0 } : parameter,
+      ),
+    },
+    controls,
+    ...subjectMembers.map(name => lesson?.[name] ?? null),
+    splitSteps(lesson ?? {}).ofTasks,
+  ];
+  return JSON.stringify(parts, (name, value: unknown) => {
+    if (name === "tolerance") return { abs: 0, rel: 0, ...(value as object) };
+    if (typeof value === "string" && name.endsWith("Key")) {
+      return lessonLanguages.map(language => locales.get(language)?.get(value) ?? null);
+    }
+    if (typeof value !== "object" || value === null || Array.isArray(value)) return value;
+    return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+  });
+}
+
+/** Empties the names that the Studio gives by itself, so that they follow what they name. */
+function forgetAutomaticTexts(draft: StudioDraft): void {
+  const subject = kindOf(draft).subject(draft);
+  if (!subject) return;
+  const forget = (
+    record: { label: StudioDraft["info"]["title"] },
+    automatic: Record<LessonLanguage, string>,
+  ) => {
+    if (isAutomatic(record.label, automatic, draft.langs)) record.label = {};
+  };
+  // titles name values by their labels, so they come first
+  for (const item of subject.cases) {
+    if (isAutomatic(item.title, subject.caseTitle(item.values), draft.langs)) item.title = {};
+  }
+  for (const adjustable of subject.adjustables) {
+    const { setting, automaticLabel } = adjustable;
+    forget(setting, automaticLabel);
+    for (const option of setting.options) forget(option, labelOfValue(adjustable, option.value));
+  }
+  for (const { record, automaticLabel } of subject.measured) {
+    if (record) forget(record, automaticLabel);
+  }
+}
+
+/** The draft with the pack's experiment and its task as they are, and all steps as plain steps. */
+function keepExperiment(opened: OpenedPack, base: StudioDraft): StudioDraft {
+  opened.notices.push({ code: "kept_experiment" });
+  const { manifest, lesson, scene, experiment, circuit, mechanism, logic, design } = opened.pack;
+  const { playback } = lesson ?? {};
+  const members = (["controls", ...subjectMembers] as const).filter(
+    name => lesson?.[name] !== undefined,
+  );
+  const kept = {
+    experiment,
+    scene,
+    ...(circuit ? { circuit } : {}),
+    ...(mechanism ? { mechanism } : {}),
+    ...(logic ? { logic } : {}),
+    ...(design ? { design } : {}),
+    lesson: {
+      ...Object.fromEntries(members.map(name => [name, lesson?.[name]])),
+      ...(playback ? { playback } : {}),
+    },
+  };
+  const keys = [...textKeysOf([kept])].sort();
+  const renamed = new Map(keys.map(key => [key, keptKey(key, opened.pack)]));
+  const strings: PassthroughPart["strings"] = {};
+  for (const language of opened.langs) {
+    const texts = opened.pack.locales.get(language);
+    strings[language] = Object.fromEntries(
+      Array.from(renamed).flatMap(([key, name]) => {
+        const text = texts?.get(key);
+        return text === undefined || sharedKeys.includes(name) ? [] : [[name, text]];
+      }),
+    );
+  }
+  const { engine } = experiment.determinism;
+  const requirement = manifest.compat.requiredEngines.find(({ id }) => id === engine);
+  return {
+    ...base,
+    steps: (lesson?.steps ?? []).map(step => openStep(opened, step)),
+    passthrough: {
+      ...renameTextKeys(kept, renamed),
+      strings,
+      features: [...(requirement?.features ?? [])],
+      resources: { ...manifest.resources },
+      formatVersion: manifest.formatVersion,
+    },
+  };
+}
+
+/** Texts that every lesson has, so that a kept experiment can go on sharing them. */
+const sharedKeys = ["pack.title", "pack.description"];
+const ownKeys = /^(pack|lesson|goal|step|teacher|task|note|part|opt|ch|ex)\./;
+
+/** A key for a kept text that no text of the author's will ever take. */
+function keptKey(key: string, { manifest }: LessonPack): string {
+  if (key === manifest.titleKey) return "pack.title";
+  if (key === manifest.descriptionKey) return "pack.description";
+  return ownKeys.test(key) ? `kept.${key}` : key;
+}
+
+function renameTextKeys<Document>(
+  document: Document,
+  names: ReadonlyMap<string, string>,
+): Document {
+  const rename = (name: string, value: unknown): unknown =>
+    typeof value === "string" && name.endsWith("Key") ? (names.get(value) ?? value) : value;
+  return JSON.parse(JSON.stringify(document, rename));
+}
+
+const editedRoles: readonly FileRole[] = ["locale", "scene", "experiment", "lesson"];
+const seenRoles: readonly FileRole[] = ["model", "texture", "image"];
+
+/** The pack's files that go on with the draft; pictures and models only with what shows them. */
+function keptFiles({ manifest }: LessonPack, withScene: boolean): KeptFile[] {
+  const { contents, license, entry } = manifest;
+  const replaced = [license.file, licensePath, ...Object.values(entry)];
+  return contents
+    .filter(({ path, role }) => !replaced.includes(path) && !editedRoles.includes(role))
+    .filter(({ role }) => withScene || !seenRoles.includes(role))
+    .map(({ path, role }) => ({ path, role }));
+}
+
+function filesOf(
+  { manifest, files }: LessonPack,
+  kept: readonly KeptFile[],
+): Map<string, PackFile> {
+  return new Map(
+    kept.flatMap(({ path, role }) => {
+      const bytes = files.get(path);
+      const { license, attribution } = manifest.contents.find(item => item.path === path) ?? {};
+      const credits = { ...(license ? { license } : {}), ...(attribution ? { attribution } : {}) };
+      return bytes ? [[path, { role, bytes, ...credits }]] : [];
+    }),
+  );
+}

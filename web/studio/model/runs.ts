@@ -1,0 +1,75 @@
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
+import { platform } from "../../../core/src/protocol/platform.ts";
+import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import type { MeasurementValues } from "../../../core/src/run/measure.ts";
+import type { ParameterValues } from "../../../core/src/run/resolve.ts";
+import { RunSession } from "../../../core/src/run/session.ts";
+
+/** What an author is told of a failed run: the refusal with its code, or whatever else went wrong. */
+export function errorText(thrown: unknown): string {
+  return thrown instanceof VornError ? `${thrown.code}: ${thrown.message}` : messageOf(thrown);
+}
+
+/** What a run measured, or why it failed. */
+export type RunOutcome =
+  | { readonly measured: MeasurementValues; readonly error: null }
+  | { readonly measured: null; readonly error: string };
+
+/** A draft is checked after every edit, and most edits leave most runs as they were. */
+const keptRuns = 512;
+const runs = new WeakMap<EngineRegistry, Map<string, RunOutcome>>();
+
+/** Runs the lesson's experiment for many sets of values; equal runs are made only once. */
+export class CaseRunner {
+  private readonly pack: LessonPack;
+  private readonly registry: EngineRegistry;
+  private readonly validateTraffic: boolean;
+  private readonly simulation: string;
+  private readonly known: Map<string, RunOutcome>;
+
+  constructor(pack: LessonPack, registry: EngineRegistry, validateTraffic: boolean) {
+    this.pack = pack;
+    this.registry = registry;
+    this.validateTraffic = validateTraffic;
+    this.simulation = platform().sha256Hex(JSON.stringify(simulationOf(pack)));
+    this.known = runs.get(registry) ?? new Map();
+    runs.set(registry, this.known);
+  }
+
+  run(values: ParameterValues): RunOutcome {
+    const key = this.simulation + JSON.stringify(values);
+    const outcome = this.known.get(key) ?? this.runOnce(values);
+    // the longest unused is the first to go
+    this.known.delete(key);
+    this.known.set(key, outcome);
+    const [oldest] = this.known.keys();
+    if (this.known.size > keptRuns && oldest !== undefined) this.known.delete(oldest);
+    return outcome;
+  }
+
+  private runOnce(values: ParameterValues): RunOutcome {
+    try {
+      const { pack, registry, validateTraffic } = this;
+      const session = new RunSession(pack, registry, values, { validateTraffic });
+      session.run();
+      const measured = session.measurements();
+      session.reset();
+      return { measured, error: null };
+    } catch (thrown) {
+      return { measured: null, error: errorText(thrown) };
+    }
+  }
+}
+
+/** All that the results of a run depend on: neither texts nor what is only seen. */
+function simulationOf({ manifest, scene, experiment, ...documents }: LessonPack) {
+  const { circuit, mechanism, logic, design } = documents;
+  const { environment, physicsMaterials, bodies, joints } = scene;
+  const { parameters, determinism, stop, measurements } = experiment;
+  return [
+    [manifest.compat.requiredEngines, parameters, determinism, stop, measurements],
+    [environment, physicsMaterials, bodies, joints],
+    [circuit, mechanism, logic, design],
+  ];
+}

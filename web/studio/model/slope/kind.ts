@@ -1,0 +1,54 @@
+import type { LessonKindModel } from "../kinds.ts";
+import * as shape from "../storedShapes.ts";
+import { compileSlope, slopeSubject } from "./compile.ts";
+import { openSlope } from "./open.ts";
+import { newSlopeSetup, slopeMeasures, slopeQuantities } from "./setup.ts";
+
+const quantity = shape.setting({ value: shape.number, adjustable: shape.boolean });
+
+const storedSetup = shape.record({
+  ...shape.experimentMembers,
+  length: shape.number,
+  block: shape.number,
+  start: shape.number,
+  frictionMode: shape.oneOf("one", "separate"),
+  q: shape.record(Object.fromEntries(slopeQuantities.map(id => [id, quantity]))),
+  stopAtDistance: shape.boolean,
+  stopWhenStopped: shape.boolean,
+  maxTime: shape.number,
+  measures: shape.list(shape.oneOf(...slopeMeasures)),
+  tools: shape.record({ tilt: shape.boolean, dragStart: shape.boolean }),
+});
+
+export const slopeLessons: readonly LessonKindModel[] = [
+  {
+    kind: "mechanical",
+    engine: "vornalis.rigid-body",
+    domain: "mechanics",
+    labelKey: "profile_mechanical",
+    determinism: {
+      engine: "vornalis.rigid-body",
+      fixedTimestep: 0.001,
+      integrator: "semi-implicit-euler",
+      solverIterations: 20,
+      seed: 0,
+      precision: "float64",
+    },
+    section: "setup",
+    create: () => ({ mech: newSlopeSetup() }),
+    stored: { member: "mech", schema: storedSetup },
+    subject: slopeSubject,
+    compile: compileSlope,
+    check({ mech: setup }, check) {
+      if (!setup) return;
+      const { frictionMode, q, stopAtDistance, stopWhenStopped } = setup;
+      if (frictionMode === "separate" && q.kinetic_friction.value > q.static_friction.value) {
+        check.advice("mech_kinetic_gt_static", { section: "setup", field: "kinetic_friction" });
+      }
+      if (!stopAtDistance && !stopWhenStopped) {
+        check.advice("mech_no_stop", { section: "setup", field: "stop" });
+      }
+    },
+    open: openSlope,
+  },
+];

@@ -1,0 +1,48 @@
+import { validateJson } from "../../../core/src/protocol/schema.ts";
+import { compileLesson } from "./compiler.ts";
+import type { StudioDraft } from "./draft.ts";
+import { lessonKinds } from "./kinds.ts";
+import { draftMembers, nullable, record } from "./storedShapes.ts";
+
+/** In characters of JSON. A lesson that grows so large was not written by hand. */
+const largestDraft = 2_000_000;
+
+/** Says why a stored draft can't be worked with. */
+export class UnfitDraft extends Error {}
+
+/**
+ * Takes a draft from storage, a backup or anywhere else outside the page. What it gives back is a
+ * copy that every part of the Studio can work with; anything less is refused.
+ */
+export function validateStoredDraft(value: unknown): StudioDraft {
+  const draft = migrate(value);
+  refuseUnfit(draft);
+  const copy = structuredClone(draft) as StudioDraft;
+  try {
+    // the form compiles the draft as soon as it shows it
+    compileLesson(copy, new Map());
+  } catch {
+    throw new UnfitDraft("the stored draft is damaged");
+  }
+  return copy;
+}
+
+/** Refuses a draft that could be stored and never be read again. */
+export function refuseUnfit(draft: unknown): void {
+  const kinds = [...lessonKinds.values()].map(({ stored }) => stored);
+  const subjects = Object.fromEntries(
+    kinds.map(({ member, schema }) => [member, nullable(schema)]),
+  );
+  const { required, optional } = draftMembers;
+  const schema = record(required, { ...optional, ...subjects });
+  if (validateJson(draft, schema).length > 0) throw new UnfitDraft("the stored draft is damaged");
+  if (JSON.stringify(draft).length > largestDraft)
+    throw new UnfitDraft("the stored draft is too large");
+}
+
+/** The first drafts knew neither inclined planes nor tasks. */
+function migrate(value: unknown): unknown {
+  const isFirst =
+    typeof value === "object" && value !== null && "studio" in value && value.studio === 1;
+  return isFirst ? { ...value, studio: 2, mech: null, tasks: [] } : value;
+}

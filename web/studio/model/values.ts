@@ -1,0 +1,192 @@
+import { unitSymbol } from "../../tools/texts/units.ts";
+import {
+  type BilingualText,
+  contentLanguage,
+  inBoth,
+  type LabelPair,
+  lessonLanguages,
+  writtenText,
+} from "./bilingual.ts";
+
+/** Units that are shown with a prefix of their own, by what a Russian reader calls them. */
+const prefixedUnits: ReadonlyMap<string, { ru: string; typed: readonly string[] }> = new Map([
+  ["V", { ru: "В", typed: ["V", "В"] }],
+  ["A", { ru: "А", typed: ["A", "А"] }],
+  ["W", { ru: "Вт", typed: ["W", "Вт"] }],
+  ["ohm", { ru: "Ом", typed: ["ohm", "Ом", "ом", "Ω", "R"] }],
+]);
+
+const prefixes = [
+  { factor: 1e9, en: "G", ru: "Г", typed: ["G", "Г"] },
+  { factor: 1e6, en: "M", ru: "М", typed: ["M", "М"] },
+  { factor: 1e3, en: "k", ru: "к", typed: ["k", "K", "к"] },
+  { factor: 1, en: "", ru: "", typed: [""] },
+  { factor: 1e-3, en: "m", ru: "м", typed: ["m", "м"] },
+  { factor: 1e-6, en: "µ", ru: "мк", typed: ["u", "µ", "мк"] },
+] as const;
+
+/** The other units: the Russian symbol, and names that are typed beside the two symbols. */
+const plainUnits: ReadonlyMap<string, readonly [ru: string, ...typed: string[]]> = new Map([
+  ["deg", ["°", "град"]],
+  ["deg/s", ["°/с", "град/с"]],
+  ["kg", ["кг"]],
+  ["m", ["м"]],
+  ["s", ["с"]],
+  ["m/s", ["м/с"]],
+  ["m/s^2", ["м/с²"]],
+  ["N", ["Н"]],
+  ["mm", ["мм"]],
+  ["cm", ["см"]],
+  ["mm^2", ["мм²"]],
+  ["GPa", ["ГПа"]],
+  ["MPa", ["МПа"]],
+  ["kg/m^3", ["кг/м³"]],
+  ["degC", ["°C", "C", "С"]],
+  ["m^2", ["м²"]],
+  ["W/(m*K)", ["Вт/(м·К)"]],
+  ["J/(kg*K)", ["Дж/(кг·К)"]],
+  ["W/(m^2*K)", ["Вт/(м²·К)"]],
+  ["J", ["Дж"]],
+  ["J/K", ["Дж/К"]],
+  ["K/W", ["К/Вт"]],
+  ["W/K", ["Вт/К"]],
+  ["kPa", ["кПа"]],
+  ["mL/s", ["мл/с"]],
+  ["mL", ["мл"]],
+  ["kPa*s/mL", ["кПа·с/мл"]],
+  ["mPa*s", ["мПа·с"]],
+  ["%", ["%"]],
+]);
+
+const typedLengths: ReadonlyMap<string, number> = new Map([
+  ["cm", 0.01],
+  ["см", 0.01],
+  ["mm", 0.001],
+  ["мм", 0.001],
+]);
+
+/** A number with its unit as readers of the language write it. */
+export function formatValue(value: number, unit: string, language = "en", digits = 4): string {
+  if (!Number.isFinite(value)) return "–";
+  const content = contentLanguage(language);
+  const shown = (number: number) => {
+    const text = String(Number(number.toPrecision(digits)));
+    return content === "ru" ? text.replace(".", ",") : text;
+  };
+  if (unit === "1") return shown(value);
+  if (plainUnits.has(unit)) {
+    const symbol = unitLabel(unit, content);
+    return `${shown(value)}${symbol.startsWith("°") && unit !== "degC" ? "" : " "}${symbol}`;
+  }
+  // what rounding left just below a power of a thousand takes that power's prefix
+  const fits = ({ factor }: { factor: number }) => factor * 0.9999999 <= Math.abs(value);
+  const prefix =
+    value === 0 ? prefixes[3] : (prefixes.find(fits) ?? prefixes[prefixes.length - 1]!);
+  return `${shown(value / prefix.factor)} ${prefix[content]}${unitLabel(unit, content)}`;
+}
+
+/** What a typed text means in the unit; null when it isn't understood. */
+export function parseValue(text: string, unit: string): number | null {
+  const typed = text.replace(/\s+/g, "").replace(",", ".");
+  const number = /^[+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?/.exec(typed)?.[0];
+  if (number === undefined) return null;
+  const scale = typedScale(typed.slice(number.length), unit);
+  return scale === null ? null : roundDigits(Number(number) * scale);
+}
+
+/** By how much the unit that was typed after a number differs from the one that is meant. */
+function typedScale(suffix: string, unit: string): number | null {
+  const plain = plainUnits.get(unit);
+  if (plain) {
+    const spelt = [unit, unitSymbol(unit), ...plain, inAscii(plain[0])];
+    if (suffix === "" || spelt.includes(suffix)) return 1;
+    return (unit === "m" && typedLengths.get(suffix)) || null;
+  }
+  const name = prefixedUnits.get(unit)?.typed.find(name => suffix.endsWith(name)) ?? "";
+  const typed = suffix.slice(0, suffix.length - name.length);
+  if (unit === "1") return typed === "" ? 1 : null;
+  return (
+    prefixes.find(prefix => (prefix.typed as readonly string[]).includes(typed))?.factor ?? null
+  );
+}
+
+const inAscii = (symbol: string) =>
+  symbol.replace("²", "^2").replace("³", "^3").replaceAll("·", "*");
+
+/** Twelve digits hold what was typed or measured and drop what computing added; null if infinite. */
+function roundDigits(value: number): number | null {
+  return Number.isFinite(value) ? significant(value) : null;
+}
+
+/** The value with 12 significant digits. */
+export function significant(value: number): number {
+  return Number(value.toPrecision(12));
+}
+
+/** A number as an input field shows it. */
+export function formatInputNumber(value: number, language = "en"): string {
+  const text = String(significant(value));
+  return contentLanguage(language) === "ru" ? text.replace(".", ",") : text;
+}
+
+/** The automatic name of a value. */
+export function bilingualValue(value: number, unit: string): LabelPair {
+  return inBoth(language => formatValue(value, unit, language));
+}
+
+/** The unit's symbol in that language; nothing for a plain number. */
+export function unitLabel(unit: string, language: string): string {
+  if (contentLanguage(language) === "en") return unitSymbol(unit);
+  return prefixedUnits.get(unit)?.ru ?? plainUnits.get(unit)?.[0] ?? unitSymbol(unit);
+}
+
+/** A stored time as the device's clock shows it; empty for what is no time. */
+export function formatDateTime(iso: string, language: string): string {
+  const time = new Date(iso);
+  if (Number.isNaN(time.getTime())) return "";
+  const style = { dateStyle: "short", timeStyle: "short", hourCycle: "h23" } as const;
+  try {
+    return time.toLocaleString(language, style);
+  } catch {
+    return time.toLocaleString(undefined, style);
+  }
+}
+
+const latinLetters: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    ...{ а: "a", б: "b", в: "v", г: "g", д: "d", е: "e", ё: "e", ж: "zh", з: "z", и: "i", й: "y" },
+    ...{ к: "k", л: "l", м: "m", н: "n", о: "o", п: "p", р: "r", с: "s", т: "t", у: "u", ф: "f" },
+    ...{ х: "h", ц: "ts", ч: "ch", ш: "sh", щ: "sch", ъ: "", ы: "y", ь: "", э: "e", ю: "yu" },
+    я: "ya",
+  }),
+);
+
+/** A title as part of a file name or an id: Latin letters, digits and dashes, never empty. */
+export function slugify(text: string): string {
+  const slug = text
+    .toLowerCase()
+    .replace(/[а-яё]/g, letter => latinLetters.get(letter) ?? letter)
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^[^a-z]+/, "")
+    .replace(/-+$/, "");
+  // a long one is cut between two words where it can be
+  const cut = slug.length > 40 ? slug.slice(0, 41).replace(/-[^-]*$/, "") : slug;
+  return cut.replace(/-+$/, "") || "lesson";
+}
+
+/** The id of a lesson that its author gave none. */
+export function defaultPackId({ info }: { info: { title: BilingualText } }): string {
+  const titles = lessonLanguages.map(language => writtenText(info.title, language));
+  return `local.studio.${slugify(titles.find(title => title !== "") ?? "lesson")}`;
+}
+
+/** The first of prefix1, prefix2, … that isn't taken. */
+export function firstFreeId(prefix: string, taken: readonly string[]): string {
+  let n = 1;
+  while (taken.includes(`${prefix}${n}`)) n++;
+  return `${prefix}${n}`;
+}
+
+export const versionPattern =
+  /^(0|[1-9][0-9]*)\.(0|[1-9][0-9]*)\.(0|[1-9][0-9]*)(-[0-9A-Za-z.-]+)?$/;
+export const lessonIdPattern = /^[a-z][a-z0-9]*(\.[a-z][a-z0-9-]*)+$/;
