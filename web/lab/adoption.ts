@@ -53,7 +53,8 @@ export async function adopt(
     movable,
     guided,
     mode: "guided",
-    referenceShown: true,
+    // a design that is only to be watched is watched in the room first
+    referenceShown: !pack.design || pack.lesson?.designEditor !== undefined,
   };
   try {
     addEditors(app, lesson, factories ?? {}, project?.builder);

@@ -70,10 +70,10 @@ export function editorOf({ lesson }: LessonPack): EditorSource | undefined {
 
 /** Fetches the code that the lesson's editor and drawing need. */
 export async function fetchFactories(pack: LessonPack): Promise<LessonFactories> {
-  const { lesson, design } = pack;
+  const { design } = pack;
   const [editor, reference] = await Promise.all([
     editorOf(pack)?.(pack),
-    lesson?.designEditor && design
+    design
       ? (await import("../tools/design/designEditorHost.ts")).designReference(pack)
       : undefined,
   ]);

@@ -46,7 +46,7 @@ const slice = 8;
 
 /** Makes the editor of a lesson whose learners change its design; nothing for a kind without one. */
 export async function designEditor(pack: LessonPack): Promise<EditorFactory | undefined> {
-  const panel = await findPanel(pack);
+  const panel = await findPanel(pack.lesson?.designEditor?.kind);
   return panel && (context => new DesignEditorHost(context, panel));
 }
 
@@ -54,12 +54,12 @@ export async function designEditor(pack: LessonPack): Promise<EditorFactory | un
 export async function designReference(
   pack: LessonPack,
 ): Promise<((context: DesignReferenceContext) => ReferenceView) | undefined> {
-  const panel = await findPanel(pack);
+  const panel = await findPanel(pack.design?.kind);
   return panel && (context => new DesignReference(context, panel));
 }
 
-async function findPanel({ lesson }: LessonPack): Promise<DesignPanelModule | undefined> {
-  return designKindScenes.get(lesson?.designEditor?.kind ?? "")?.panel?.();
+async function findPanel(kind = ""): Promise<DesignPanelModule | undefined> {
+  return designKindScenes.get(kind)?.panel?.();
 }
 
 /** The editor of a lesson's design, whatever its kind: the kind's panel knows the rest. */
