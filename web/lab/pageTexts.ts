@@ -1,6 +1,6 @@
 import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
-import { setNumberLanguage } from "../i18n/numbers.ts";
+import { localizeDigits, setNumberLanguage } from "../i18n/numbers.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import { languageChooser } from "../page/language.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
@@ -96,6 +96,9 @@ export function translate(app: LabApp): void {
       option.text = text(graphicsChoices[i] ?? "");
     });
   app.graphics.renderNote();
+  for (const option of byId<HTMLSelectElement>("speed").options) {
+    option.text = `${localizeDigits(option.value)}×`;
+  }
 
   if (app.lesson) app.lesson.tools = sceneTools(app.lesson.pack, lang);
   translateForEditor(app);

@@ -43,6 +43,7 @@ test("knows which measurements speak in words", () => {
     ["stable", "s", undefined],
     ["checkpoint_time:c1", "s", "notReached"],
     ["output_first_on:walk", "s", "notReached"],
+    ["first_entered:open", "s", "notReached"],
     ["min_clearance", "mm", "none"],
     [undefined, "1", undefined],
   ] as const;
