@@ -242,7 +242,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     const { x, y, angle = 0 } = sensor;
     const length = this.reading(sensor) / 100;
     const turn = angle * radiansPerDegree;
-    return svg`<line class="ray" x1=${x} y1=${-y} x2=${x + length * Math.cos(turn)}
+    return svg`<line class="sensor-ray" x1=${x} y1=${-y} x2=${x + length * Math.cos(turn)}
       y2=${-(y + length * Math.sin(turn))} />`;
   }
 
