@@ -536,7 +536,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       .filter(({ ref }) => ref !== from?.id && goals.includes(ref))
       .map(
         ({ x, y, w, h }) =>
-          svg`<circle class="goal" cx=${x} cy=${y} r=${Math.max(w, h) / 2 + this.px(6)} />`,
+          svg`<circle class="trace-goal" cx=${x} cy=${y} r=${Math.max(w, h) / 2 + this.px(6)} />`,
       );
   }
 

@@ -131,11 +131,11 @@ export function conditionForm(form: ProgramForm, transition: ProgramTransition):
   return html`
     ${single ? nothing : said}
     <div class="clauses">${clauses.map(
-      (group, g) => html`${g > 0 ? html`<b class="joint or">${words.or}</b>` : nothing}
+      (group, g) => html`${g > 0 ? html`<b class="cond-joint or">${words.or}</b>` : nothing}
         <div class="clause-group">
           ${group.map(
             (clause, c) =>
-              html`${c > 0 ? html`<b class="joint">${words.and}</b>` : nothing}
+              html`${c > 0 ? html`<b class="cond-joint">${words.and}</b>` : nothing}
                 ${row(clause, g, c, group)}`,
           )}
           ${

@@ -268,7 +268,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
       trail: run?.trail.length ?? 0,
       crashed: root.querySelector(".crash") !== null,
       litLine: lit.map(({ dataset }) => dataset.sensor ?? ""),
-      rays: root.querySelectorAll(".ray").length,
+      rays: root.querySelectorAll(".sensor-ray").length,
     };
   }
 }
