@@ -82,8 +82,9 @@ export class StageCameras {
   useViews(views: StageScene["views"], keepCamera: boolean): void {
     this.view3d = views.find(view => view.type === "3d");
     this.view2d = views.find(view => view.type === "2d");
-    if (keepCamera) this.save();
-    else this.saved.clear();
+    if (!keepCamera) this.saved.clear();
+    // a camera that nobody has moved goes on framing the model, which may have grown
+    else if (!this.automatic) this.save();
   }
 
   useFrame(frame: Frame | null, whole: Box3 | null, keepDirection: boolean): void {
