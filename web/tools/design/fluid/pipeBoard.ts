@@ -73,7 +73,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
 
   override fit(): void {
     const { clientWidth, clientHeight } = this.root;
-    const height = clientHeight - this.clearance();
+    const height = Math.max(0, clientHeight - this.clearance());
     const around = {
       top: Math.min(58, 0.2 * height),
       side: 44,
