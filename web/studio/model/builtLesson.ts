@@ -1,7 +1,8 @@
+import { type ParamRef, throughBinding } from "../../../core/src/documents/common.ts";
 import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
 import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
-import type { BilingualText, LabelPair } from "./bilingual.ts";
+import { type BilingualText, bilingual, type LabelPair } from "./bilingual.ts";
 import type { ChallengeCheck, DraftCheck } from "./check.ts";
 import { type CaseTolerance, type DraftCase, draftLimits, type ValueSetting } from "./draft.ts";
 import type { GoalCondition } from "./goals.ts";
@@ -43,6 +44,28 @@ export interface BuiltLesson<
   run: number;
   cases: DraftCase[];
   tolerance: CaseTolerance;
+}
+
+/** The target of an opened pack's parameter that sets several numbers, or computes them. */
+export interface TiedTarget extends BuiltTarget {
+  obj: "";
+  field: "";
+}
+
+/** How learners set one of the lesson's numbers, or several at once. */
+export interface TunedParam<Target extends BuiltTarget> extends ValueSetting {
+  target: Target | TiedTarget;
+  /** Only where an opened pack has another than the one that follows from the target. */
+  id?: string;
+  ties?: Ties;
+}
+
+/** Numbers of the lesson that follow one value. */
+export interface Ties {
+  unit: string;
+  value: number;
+  /** By the ids of their own parameters; each is value × scale + offset until it is edited. */
+  numbers: { number: string; scale?: number; offset?: number }[];
 }
 
 /** A task in the learners' builder, with the author's own solution. */
@@ -96,6 +119,52 @@ const longestRun = 600;
 
 type Report = LessonCompiler["report"];
 
+/** The tied numbers that still are what the value makes them. */
+function heldTies(tunables: readonly TunableValue<BuiltTarget>[], { value, numbers }: Ties) {
+  return numbers.filter(({ number, ...binding }) => {
+    const own = throughBinding({ $param: "", ...binding }, value);
+    const held = tunables.find(({ id }) => id === number)?.value ?? Number.NaN;
+    return Math.abs(held - own) <= 1e-9 * Math.max(1, Math.abs(own));
+  });
+}
+
+/** The lesson's numbers under the ids of an opened pack's parameters, and the values behind ties. */
+export function tunedValues<Target extends BuiltTarget>(
+  tunables: readonly TunableValue<Target>[],
+  params: readonly TunedParam<BuiltTarget>[],
+): TunableValue<Target | TiedTarget>[] {
+  const named = new Map(params.map(({ target, id }) => [targetKey(target), id]));
+  const tied = params.flatMap(({ target, id = "", ties }) => {
+    if (!ties || heldTies(tunables, ties).length === 0) return [];
+    const { unit, value } = ties;
+    const bounds = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
+    return [{ target: target as TiedTarget, id, unit, value, label: bilingual(id, id), bounds }];
+  });
+  const own = tunables.map(tunable => ({
+    ...tunable,
+    id: named.get(targetKey(tunable.target)) ?? tunable.id,
+  }));
+  return [...own, ...tied];
+}
+
+/** What sets the lesson's numbers, by the id that each has by itself. */
+export function boundNumbers(
+  tunables: readonly TunableValue<BuiltTarget>[],
+  params: readonly TunedParam<BuiltTarget>[],
+): Map<string, ParamRef> {
+  const bound = params.flatMap(({ target, id, ties }): [string, ParamRef][] => {
+    if (ties) {
+      return heldTies(tunables, ties).map(({ number, ...binding }) => [
+        number,
+        { $param: id ?? "", ...binding },
+      ]);
+    }
+    const own = tunableOf(tunables, target)?.id;
+    return own === undefined ? [] : [[own, { $param: id ?? own }]];
+  });
+  return new Map(bound);
+}
+
 /** The settings whose number still exists, each number once. */
 function adjustableValues<Target extends BuiltTarget>(
   { lesson, tunables }: BuiltSubject<Target>,
@@ -115,9 +184,24 @@ function adjustableValues<Target extends BuiltTarget>(
       return [];
     }
     taken.add(id);
-    const states = setting.control === "switch" ? tunable.positions : {};
+    const states = setting.control === "switch" ? positionsOf(tunable, setting) : {};
     return [{ id, unit, value, setting, automaticLabel: label, where, ...states }];
   });
+}
+
+/** The two positions of a switch, by the names that an opened pack may have for them. */
+function positionsOf(
+  { id, positions }: TunableValue<BuiltTarget>,
+  { options }: ValueSetting<string>,
+): TunableValue<BuiltTarget>["positions"] {
+  const [off, on] = positions?.states ?? [];
+  const [offName, onName] = options;
+  if (!off || !on || !offName || !onName) return positions;
+  const states = [
+    { ...off, label: offName.label, labelKey: `ctl.${id}.off` },
+    { ...on, label: onName.label, labelKey: `ctl.${id}.on` },
+  ] as const;
+  return { ...positions, states };
 }
 
 export function tunableOf<Target extends BuiltTarget>(

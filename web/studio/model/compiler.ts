@@ -1,4 +1,5 @@
 import type { FormatVersion, PackManifest } from "../../../core/src/documents/manifest.ts";
+import type { SceneDocument } from "../../../core/src/documents/scene.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
 import {
   coreVersion,
@@ -8,6 +9,7 @@ import {
 } from "../../../core/src/lesson/pack.ts";
 import { leastResources, neededFormat, neededResources } from "../../../core/src/packs/needs.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import { collectParamRefs } from "../../../core/src/run/bindings.ts";
 import type { BilingualText } from "./bilingual.ts";
 import { draftLimits, licenseTable, type StudioDraft } from "./draft.ts";
 import { compileGuide } from "./guide.ts";
@@ -149,7 +151,7 @@ export function compileLesson(
     ...subject?.documents,
   };
   const { experiment = null } = subject ?? {};
-  const scene = draft.backdrop ?? subject?.scene ?? null;
+  const scene = subject?.scene ? sceneOf(draft, subject.scene, experiment) : null;
   const format = neededFormat({ ...documents, lesson });
   const { version = "0.0.0" } = engine ?? {};
   const licenseUrl = licenseTable.get(info.license)?.url;
@@ -200,9 +202,39 @@ export function compileLesson(
     problems,
   };
   const pack = draft.passthrough ? null : asPack(compiled);
-  return pack
-    ? { ...compiled, manifest: { ...manifest, resources: neededResources(pack) } }
-    : compiled;
+  if (!pack) return compiled;
+  const resources = neededResources(pack);
+  if (draft.backdrop && scene !== subject?.scene) {
+    for (const name of ["maxTriangles", "maxTextureDimension", "estimatedPeakMemoryMB"] as const) {
+      resources[name] = Math.max(resources[name], draft.backdrop.resources[name]);
+    }
+  }
+  return { ...compiled, manifest: { ...manifest, resources } };
+}
+
+/** What a scene made for the draft would have to show. */
+export const shownBy = (draft: StudioDraft): string =>
+  JSON.stringify(kindOf(draft).shows?.(draft) ?? null);
+
+/** The draft's scene; one that an opened pack has made only replaces what is seen, not what moves. */
+function sceneOf(
+  draft: StudioDraft,
+  own: SceneDocument,
+  experiment: CompiledLesson["experiment"],
+): SceneDocument {
+  const { backdrop } = draft;
+  if (!backdrop || backdrop.shows !== shownBy(draft)) return own;
+  const set = experiment?.parameters.map(({ id }) => id) ?? [];
+  const moving = collectParamRefs(backdrop.scene.visuals, "");
+  if (!moving.every(({ binding }) => set.includes(binding.$param))) return own;
+  const { bodies, physicsMaterials, environment } = own;
+  if (!bodies) return backdrop.scene;
+  return {
+    ...backdrop.scene,
+    bodies,
+    ...(physicsMaterials ? { physicsMaterials } : {}),
+    ...(environment ? { environment } : {}),
+  };
 }
 
 /** The compiled documents as a pack that runs, though nothing has checked it. */

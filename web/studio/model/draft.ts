@@ -52,12 +52,21 @@ export interface StudioDraft {
   passthrough: PassthroughPart | null;
   /** How finely an opened pack computes, where it differs from other lessons of its kind. */
   determinism?: ExperimentDeterminism;
-  /** What an opened pack shows behind its design. */
-  backdrop?: SceneDocument;
+  /** The scene that an opened pack has made for its subject. */
+  backdrop?: Backdrop;
   teacher?: DraftTeacher;
   design?: DesignLesson | null;
   kin?: MechanismLesson | null;
   logic?: LogicLesson | null;
+}
+
+/** A scene that stays in place of the Studio's own until the author changes what it shows. */
+export interface Backdrop {
+  scene: SceneDocument;
+  /** What it shows, as text. */
+  shows: string;
+  /** What its pack asks for; models and pictures can only be measured in their files. */
+  resources: PackResources;
 }
 
 export interface DraftInfo {
@@ -137,6 +146,8 @@ export interface ValueSetting<Control extends string = "slider" | "choice" | "sw
   /** Null for any value of the range. */
   step: number | null;
   options: ValueOption[];
+  /** Values to which an opened pack lets its slider jump. */
+  presets?: ValueOption[];
   /** Empty for the automatic name. */
   label: BilingualText;
   hint: BilingualText;

@@ -48,6 +48,8 @@ export interface LessonKindModel {
    * pack's experiment is then kept as it is.
    */
   open(pack: OpenedPack): Partial<StudioDraft> | null;
+  /** Members that its documents may leave out, with what they then are. */
+  readonly usual?: Readonly<Record<string, unknown>>;
   /**
    * A task that learners do apart from the experiment. It can be edited even where the experiment
    * is kept as an opened pack had it.
@@ -57,10 +59,10 @@ export interface LessonKindModel {
     compile(draft: StudioDraft, lesson: LessonCompiler): Pick<CompiledKind, "lesson" | "features">;
   };
   /**
-   * The scene only stands behind what the Lab draws from the lesson's design, so an opened pack can
-   * keep its own whatever the author changes.
+   * What in a draft a scene made for it depends on. An opened pack keeps its own scene until this
+   * changes. A kind without it always has the scene that the Studio makes.
    */
-  readonly backdrop?: boolean;
+  shows?(draft: StudioDraft): unknown;
   /** Runs last so long that their messages aren't validated. */
   readonly longRuns?: boolean;
 }

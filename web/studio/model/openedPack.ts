@@ -1,9 +1,17 @@
-import { type Bindable, isParamRef } from "../../../core/src/documents/common.ts";
+import {
+  type Bindable,
+  isParamRef,
+  type ParamRef,
+  throughBinding,
+} from "../../../core/src/documents/common.ts";
 import type { ExperimentParameter } from "../../../core/src/documents/experiment.ts";
+import { sameValue } from "../../../core/src/engines/editRules.ts";
+import type { LabelledValue } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { BilingualText, LessonLanguage } from "./bilingual.ts";
-import type { CaseTolerance, DraftCase, ValueSetting } from "./draft.ts";
+import type { BuiltTarget, TunedParam } from "./builtLesson.ts";
+import type { CaseTolerance, DraftCase, ValueOption, ValueSetting } from "./draft.ts";
 import type { ExperimentTexts } from "./subject.ts";
 
 /**
@@ -46,14 +54,18 @@ export class OpenedPack {
       min,
       max,
       step: type === "slider" ? (step ?? null) : null,
-      options:
-        control.type === "choice"
-          ? control.options.map(({ value, labelKey }) => ({ value, label: this.texts(labelKey) }))
-          : [],
+      options: control.type === "choice" ? this.options(control.options) : [],
+      ...("presets" in control && control.presets
+        ? { presets: this.options(control.presets) }
+        : {}),
       label: this.texts(labelKey),
       // either is shown beside the control
       hint: this.texts(control.hintKey ?? descriptionKey),
     };
+  }
+
+  private options(values: readonly LabelledValue[]): ValueOption[] {
+    return values.map(({ value, labelKey }) => ({ value, label: this.texts(labelKey) }));
   }
 
   experimentTexts(): ExperimentTexts {
@@ -100,44 +112,76 @@ export interface OpeningNotice {
   readonly vars?: Readonly<Record<string, number>>;
 }
 
-/**
- * Reads numbers that a pack may have tied to a parameter, and keeps account of the parameters. Only
- * ties in the form in which they are compiled count: with the expected id, scale and no offset.
- */
-export class Bindings<Target> {
+interface BoundNumber<Target> {
+  /** The id under which the Studio would have made the parameter. */
+  readonly number: string;
+  readonly target: Target;
+  readonly binding: Omit<ParamRef, "$param">;
+}
+
+/** Reads numbers that a pack may have tied to a parameter, and keeps account of the parameters. */
+export class Bindings<Target extends BuiltTarget | string> {
   private readonly pack: OpenedPack;
-  private readonly targets = new Map<string, Target>();
-  private faults = 0;
+  private readonly numbers = new Map<string, BoundNumber<Target>[]>();
+  /** Whether each parameter sets one number, under the id and with the scale that it gets here. */
+  private plain = true;
+  private readable = true;
 
   constructor(pack: OpenedPack) {
     this.pack = pack;
   }
 
-  /** The number itself, or its parameter's default; NaN is a fault that `complete` tells of. */
+  /** The number itself, or what its parameter's default makes it; NaN when it is neither. */
   read(value: Bindable | undefined, id: string, target: Target, scale = 1): number {
     if (typeof value === "number") return value / scale;
-    const parameter = isParamRef(value) && this.tied(value, id, scale);
-    if (!parameter || this.targets.has(id)) {
-      this.faults++;
+    const parameter = isParamRef(value) ? this.pack.parameter(value.$param) : undefined;
+    if (!isParamRef(value) || !parameter) {
+      this.readable = false;
       return Number.NaN;
     }
-    this.targets.set(id, target);
-    return parameter.default;
-  }
-
-  private tied(value: object, id: string, scale: number): ExperimentParameter | undefined {
+    const { $param, ...binding } = value;
+    const others = this.numbers.get($param) ?? [];
+    this.numbers.set($param, [...others, { number: id, target, binding }]);
     const expected = scale === 1 ? { $param: id } : { $param: id, scale };
-    return JSON.stringify(value) === JSON.stringify(expected) ? this.pack.parameter(id) : undefined;
+    if (others.length === 0 && sameValue(value, expected)) return parameter.default;
+    this.plain = false;
+    return throughBinding(value, parameter.default) / scale;
   }
 
-  /** What each parameter sets, in their order; null when a reading failed or one sets nothing. */
+  /** What each parameter sets, in their order; null when one sets anything but a single number. */
   complete(): { parameter: ExperimentParameter; target: Target }[] | null {
-    const { parameters } = this.pack.pack.experiment;
-    if (this.faults > 0 || this.targets.size !== parameters.length) return null;
-    const bound = parameters.flatMap(parameter => {
-      const target = this.targets.get(parameter.id);
-      return target === undefined ? [] : [{ parameter, target }];
+    if (!this.plain) return null;
+    return this.each((parameter, [first]) => ({ parameter, target: first.target }));
+  }
+
+  /** The parameters as lessons keep them whose learners may set numbers through one another. */
+  tied(): TunedParam<Target & BuiltTarget>[] | null {
+    return this.each((parameter, [first, ...others]) => {
+      const { id, unit, default: value } = parameter;
+      const setting = this.pack.setting(parameter);
+      if (others.length === 0 && Object.keys(first.binding).length === 0) {
+        return {
+          target: first.target as Target & BuiltTarget,
+          ...setting,
+          ...(id === first.number ? {} : { id }),
+        };
+      }
+      const numbers = [first, ...others].map(({ number, binding }) => ({ number, ...binding }));
+      return { target: { obj: "", id, field: "" }, ...setting, id, ties: { unit, value, numbers } };
     });
-    return bound.length === parameters.length ? bound : null;
+  }
+
+  private each<Result>(
+    read: (
+      parameter: ExperimentParameter,
+      numbers: readonly [BoundNumber<Target>, ...BoundNumber<Target>[]],
+    ) => Result,
+  ): Result[] | null {
+    const { parameters } = this.pack.pack.experiment;
+    const results = parameters.flatMap(parameter => {
+      const [first, ...others] = this.numbers.get(parameter.id) ?? [];
+      return first ? [read(parameter, [first, ...others])] : [];
+    });
+    return this.readable && results.length === parameters.length ? results : null;
   }
 }

@@ -19,6 +19,7 @@ import {
   compileLesson,
   describeEngines,
   type EngineInfos,
+  shownBy,
 } from "./compiler.ts";
 import { blankDraft, type KeptFile, type PassthroughPart, type StudioDraft } from "./draft.ts";
 import { openGuide, openStep, splitSteps } from "./guide.ts";
@@ -128,14 +129,15 @@ function rebuild(
   const draft: StudioDraft = { ...base, ...subject, ...guide };
   const { determinism } = opened.pack.experiment;
   if (!sameValue(determinism, kind.determinism)) draft.determinism = { ...determinism };
-  if (kind.backdrop) {
+  if (kind.shows) {
     const { scene } = opened.pack;
     if (!sameValue(compileLesson(draft, engines).scene, scene)) {
-      draft.backdrop = structuredClone(scene);
+      const resources = { ...opened.pack.manifest.resources };
+      draft.backdrop = { scene: structuredClone(scene), shows: shownBy(draft), resources };
     }
   }
   const compiled = compileLesson(draft, engines);
-  if (meaningOf(compiled) !== meaningOf(opened.pack)) return null;
+  if (meaningOf(compiled, kind) !== meaningOf(opened.pack, kind)) return null;
   forgetAutomaticTexts(draft);
   const playback = opened.pack.lesson?.playback;
   if (playback && !compiled.lesson.playback) draft.info.playback = playback.speed;
@@ -161,11 +163,17 @@ const documents = [
 type LessonContent = Pick<CompiledLesson, (typeof documents)[number] | "experiment" | "locales"> &
   Pick<LessonPack, "lesson">;
 
+/** Lists whose order says nothing. */
+const sets = ["operations", "supportTypes"];
+
 /**
- * All that a pack says about its subject, as one text. The order of members and the names of text
- * keys make no difference to a lesson, so they make none here.
+ * All that a pack says about its subject, as one text. The order of members, the names of text keys
+ * and what goes without saying make no difference to a lesson, so they make none here.
  */
-function meaningOf({ lesson, locales, ...source }: LessonContent): string {
+function meaningOf(
+  { lesson, locales, ...source }: LessonContent,
+  { usual = {} }: LessonKindModel,
+): string {
   const { experiment } = source;
   const controls = experiment?.parameters.map(({ id, descriptionKey }) => ({
     type: "slider",
@@ -192,8 +200,12 @@ function meaningOf({ lesson, locales, ...source }: LessonContent): string {
     if (typeof value === "string" && name.endsWith("Key")) {
       return lessonLanguages.map(language => locales.get(language)?.get(value) ?? null);
     }
-    if (typeof value !== "object" || value === null || Array.isArray(value)) return value;
-    return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+    if (Array.isArray(value)) return sets.includes(name) ? [...value].sort() : value;
+    if (typeof value !== "object" || value === null) return value;
+    const said = Object.entries(value).filter(
+      ([member, held]) => !(Object.hasOwn(usual, member) && sameValue(usual[member], held)),
+    );
+    return Object.fromEntries(said.sort(([a], [b]) => (a < b ? -1 : 1)));
   });
 }
 

@@ -51,7 +51,22 @@ const settingMembers: Members = {
   hint: bilingualText,
 };
 /** How the learner sets a value, with what else its record has. */
-export const setting = (others: Members): JsonSchema => record({ ...others, ...settingMembers });
+export const setting = (others: Members): JsonSchema =>
+  record({ ...others, ...settingMembers }, { presets: options });
+
+/** How the learner sets a value of what the author built. */
+export const tunedParam: JsonSchema = record(
+  { target: record({ obj: text, id: text, field: text }), ...settingMembers },
+  {
+    id,
+    presets: options,
+    ties: record({
+      unit: text,
+      value: number,
+      numbers: list(record({ number: text }, { scale: number, offset: number })),
+    }),
+  },
+);
 
 export const conditions = list(
   record({
@@ -164,7 +179,7 @@ export const draftMembers: { readonly required: Members; readonly optional: Memb
     ),
   },
   optional: {
-    backdrop: scene,
+    backdrop: record({ scene, shows: text, resources: object }),
     determinism: record({ engine: text, fixedTimestep: number, integrator: text }),
     derived: list(record({ id: text, expr: {} })),
     teacher: record({

@@ -157,15 +157,16 @@ export function compileControls(
       const values = { offValue: off.value, onValue: on.value };
       return [id, { type: "switch", ...values, offLabelKey, onLabelKey, ...hint }];
     }
-    if (setting.control !== "choice")
-      return [id, { type: setting.typed ? "number" : "slider", ...hint }];
-    const options = setting.options.map(
-      ({ value, label }, i): LabelledValue => ({
-        labelKey: texts.add(`ctl.${id}.opt${i + 1}`, label, where, labelOfValue(adjustable, value)),
-        value,
-      }),
-    );
-    return [id, { type: "choice", ...hint, options }];
+    const named = (values: readonly ValueOption[], word: string) =>
+      values.map(({ value, label }, i): LabelledValue => {
+        const key = `ctl.${id}.${word}${i + 1}`;
+        return { labelKey: texts.add(key, label, where, labelOfValue(adjustable, value)), value };
+      });
+    const { control, options, presets, typed } = setting;
+    if (control === "choice")
+      return [id, { type: "choice", ...hint, options: named(options, "opt") }];
+    const jumps = presets ? { presets: named(presets, "preset") } : {};
+    return [id, { type: typed ? "number" : "slider", ...hint, ...jumps }];
   });
   return controls.length > 0 ? { controls: Object.fromEntries(controls) } : {};
 }

@@ -66,7 +66,8 @@ export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(k
     compile: compileDesignLesson,
     check: checkDesignLesson,
     open: openDesignLesson,
-    backdrop: true,
+    // the Lab draws the design itself; the scene only stands behind it
+    shows: () => null,
     longRuns: run !== undefined,
   };
 });

@@ -35,7 +35,7 @@ export const logicDeterminism: ExperimentDeterminism = {
 };
 
 /** What the learner gets to build with: the lesson's own inputs and outputs, and loose elements. */
-export function logicBuilderTask({ design, builder }: LogicLesson) {
+export function logicBuilderTask({ design, builder }: Pick<LogicLesson, "design" | "builder">) {
   const { maxWires, run } = builder;
   return {
     board: { ...authorLogicTask.board },

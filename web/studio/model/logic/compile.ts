@@ -10,16 +10,15 @@ import type {
 import { logicScene } from "../../../tools/builders/logic/logicScene.ts";
 import { inBoth } from "../bilingual.ts";
 import {
+  boundNumbers,
   compileBuiltExperiment,
   compileChallengeTexts,
-  lessonSubject,
   reportBuilder,
 } from "../builtLesson.ts";
 import type { StudioDraft } from "../draft.ts";
 import { conditionsToExpression } from "../goals.ts";
 import type { CompiledKind, LessonCompiler } from "../kinds.ts";
 import { packScene } from "../packScene.ts";
-import type { AdjustableValue } from "../subject.ts";
 import { logicBuilderTask } from "./builder.ts";
 import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
 import {
@@ -30,6 +29,7 @@ import {
   isNamed,
   lessonPartType,
   logicSubject,
+  logicTunables,
   unnamedPart,
 } from "./subject.ts";
 
@@ -39,8 +39,7 @@ export function compileLogic(
 ): CompiledKind | null {
   if (!lesson) return null;
   const subject = logicSubject(lesson);
-  const { adjustables } = lessonSubject(subject);
-  const logic = compileDocument(lesson, adjustables, compiler);
+  const logic = compileDocument(lesson, compiler);
   const { experiment, controls } = compileBuiltExperiment("logic", subject, compiler);
   const builder = lesson.builder.on ? compileBuilder(lesson, compiler) : null;
   const parts = [
@@ -64,10 +63,9 @@ export function compileLogic(
 /** The circuit with what the learner sets tied to its parameters; null when it can't work. */
 function compileDocument(
   lesson: LogicLesson,
-  adjustables: readonly AdjustableValue[],
   { texts, report }: LessonCompiler,
 ): LogicDocument | null {
-  const { design, names, schedule } = lesson;
+  const { design, names, schedule, pressed = [] } = lesson;
   for (const part of design.parts) {
     const { id } = part;
     const where = { section: "design", field: `name_${id}` } as const;
@@ -75,7 +73,7 @@ function compileDocument(
     else
       texts.add(
         `c.${id}`,
-        {},
+        names[id],
         where,
         inBoth(language => unnamedPart(design, id, language)),
       );
@@ -99,8 +97,8 @@ function compileDocument(
   }
   if (!logic || faults.length > 0) return null;
 
-  const set = new Set(adjustables.map(({ id }) => id));
-  const bound = <Value>(id: string, value: Value) => (set.has(id) ? { $param: id } : value);
+  const set = boundNumbers(logicTunables(lesson), lesson.params);
+  const bound = <Value>(id: string, value: Value) => set.get(id) ?? value;
   const changes = schedule.map(({ at, input, value }, i) => ({
     at: bound(`at_${i + 1}`, at),
     input,
@@ -109,7 +107,8 @@ function compileDocument(
   return {
     schemaVersion: "0.1",
     components: logic.components.map(({ id, type, ...settings }): LogicComponent => {
-      const { initial, periodSeconds } = settings;
+      const { periodSeconds } = settings;
+      const initial = pressed.includes(id) ? 1 : settings.initial;
       return {
         id,
         type,
@@ -139,12 +138,30 @@ function sceneOf({ design }: LogicLesson): SceneDocument {
 }
 
 function compileBuilder(lesson: LogicLesson, compiler: LessonCompiler): LogicBuilderTask {
-  const { challenges, start } = lesson.builder;
-  const task = logicBuilderTask(lesson);
-  reportBuilder({ operations: task.operations, challenges }, compiler);
+  const { challenges, start, palette, examples = [] } = lesson.builder;
+  const { texts } = compiler;
+  const task: LogicBuilderTask = logicBuilderTask(lesson);
+  if (palette) {
+    const where = { section: "editor", field: "palette" } as const;
+    task.palette = palette.map(({ label, hint, ...item }) => {
+      const labelKey = texts.optional(`item.${item.id}`, label, where);
+      const hintKey = texts.optional(`item.${item.id}.hint`, hint, where);
+      return { ...item, ...(labelKey ? { labelKey } : {}), ...(hintKey ? { hintKey } : {}) };
+    });
+  }
+  reportBuilder({ operations: task.operations ?? [], challenges }, compiler);
   return {
     ...task,
     challenges: challenges.map((challenge, index) => compileChallenge(challenge, index, compiler)),
+    ...(examples.length > 0
+      ? {
+          examples: examples.map(({ id, title, design }) => ({
+            id,
+            titleKey: texts.add(`ex.${id}`, title, { section: "editor", field: "examples" }),
+            design,
+          })),
+        }
+      : {}),
     ...(start ? { initial: start } : {}),
   };
 }

@@ -1,3 +1,4 @@
+import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
 import { lessonSubject } from "../builtLesson.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
@@ -30,35 +31,46 @@ const step = record({
   hint: shape.bilingualText,
 });
 
+const names = { label: shape.bilingualText, hint: shape.bilingualText };
+
 const storedLesson = record({
   ...shape.experimentMembers,
   design,
   names: mapOf(shape.bilingualText),
   schedule: list(record({ at: number, input: text, value: number })),
-  params: list(shape.setting({ target: record({ obj: text, id: text, field: text }) })),
+  params: list(shape.tunedParam),
   measures: list(
-    record({ signal: text, quantity: oneOf(...logicQuantities), label: shape.bilingualText }),
+    record(
+      { signal: text, quantity: oneOf(...logicQuantities), label: shape.bilingualText },
+      { id: text },
+    ),
   ),
   run: number,
-  builder: record({
-    on: boolean,
-    gates: record(Object.fromEntries(learnerGates.map(type => [type, number]))),
-    inputs: record({ min: number, max: number, def: number }),
-    periods: list(number),
-    period: number,
-    operations: list(text),
-    maxWires: number,
-    run: number,
-    start: nullable(design),
-    challenges: list(
-      record({
-        ...shape.challengeTexts,
-        conditions: shape.conditions,
-        trials: list(record({ steps: list(step) })),
-        solution: design,
-      }),
-    ),
-  }),
+  builder: record(
+    {
+      on: boolean,
+      gates: record(Object.fromEntries(learnerGates.map(type => [type, number]))),
+      inputs: record({ min: number, max: number, def: number }),
+      periods: list(number),
+      period: number,
+      operations: list(text),
+      maxWires: number,
+      run: number,
+      start: nullable(design),
+      challenges: list(
+        record({
+          ...shape.challengeTexts,
+          conditions: shape.conditions,
+          trials: list(record({ steps: list(step) })),
+          solution: design,
+        }),
+      ),
+    },
+    {
+      palette: list(record({ id: shape.id, type: text, max: number, ...names })),
+      examples: list(record({ id: shape.id, title: shape.bilingualText, design })),
+    },
+  ),
 });
 
 export const logicLessons: readonly LessonKindModel[] = [
@@ -75,5 +87,12 @@ export const logicLessons: readonly LessonKindModel[] = [
     compile: compileLogic,
     check: checkLogic,
     open: openLogic,
+    usual: { initial: 0, inputs: 2, set: {}, expect: {}, rises: {}, operations: logicOperations },
+    // the scene shows each part and lights the wires
+    shows: ({ logic }) =>
+      logic && [
+        logic.design.parts.map(({ id, item }) => [id, item]),
+        logic.design.wires.map(({ from, to }) => [from, to]),
+      ],
   },
 ];

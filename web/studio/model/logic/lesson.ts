@@ -1,18 +1,22 @@
 import type {
   LogicDesign,
   LogicOperation,
+  LogicPaletteItem,
   LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type BilingualText, bilingual } from "../bilingual.ts";
-import type { BuilderChallengeDraft, BuiltLesson } from "../builtLesson.ts";
+import type { BuilderChallengeDraft, BuiltLesson, TiedTarget, TunedParam } from "../builtLesson.ts";
 
 /** A digital circuit, wired by the author as learners do, and what is taught with it. */
-export interface LogicLesson extends BuiltLesson<LogicTarget> {
+export interface LogicLesson extends BuiltLesson<LogicTarget | TiedTarget> {
   /** On the author's board, where a part's type is also the name of its palette entry. */
   design: LogicDesign;
-  /** What the inputs and outputs are called, by part. */
+  /** What the parts are called; the inputs and outputs need a name. */
   names: Record<string, BilingualText>;
+  /** Buttons that an opened pack holds down from the start. */
+  pressed?: string[];
   schedule: LogicScheduleEntry[];
+  params: TunedParam<LogicTarget>[];
   measures: LogicMeasure[];
   builder: LogicBuilderSettings;
 }
@@ -46,6 +50,8 @@ export interface LogicMeasure {
   quantity: LogicQuantity;
   /** Empty for the standard name. */
   label: BilingualText;
+  /** Only where an opened pack has another than the one that follows from the rest. */
+  id?: string;
 }
 
 export const learnerGates = ["and", "or", "xor", "not", "dff", "clock"] as const;
@@ -67,9 +73,17 @@ export interface LogicBuilderSettings {
   maxWires: number;
   /** Seconds. */
   run: number;
+  /** What an opened pack offers instead of the lesson's inputs, outputs and loose elements. */
+  palette?: LogicPaletteDraft[];
   /** Null for an empty board. */
   start: LogicDesign | null;
+  examples?: { id: string; title: BilingualText; design: LogicDesign }[];
   challenges: LogicChallengeDraft[];
+}
+
+export interface LogicPaletteDraft extends Omit<LogicPaletteItem, "labelKey" | "hintKey"> {
+  label: BilingualText;
+  hint: BilingualText;
 }
 
 /** Proven by its trials, by conditions on the circuit, or by both. */

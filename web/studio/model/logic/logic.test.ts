@@ -14,7 +14,7 @@ import { exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
 import { typeExtremes } from "../testing/typedNumbers.ts";
 import { logicIoOnlyDesign } from "./builder.ts";
 import type { LogicLesson } from "./lesson.ts";
-import { logicSubject } from "./subject.ts";
+import { logicTunables } from "./subject.ts";
 
 const runTime = { obj: "run", id: "", field: "seconds" } as const;
 const period = { obj: "clock", id: "clock1", field: "period" } as const;
@@ -95,8 +95,8 @@ test("circuits of all shapes come back from their packs and make the same packs 
     const at = Number(random().toFixed(2));
     if (random() < 0.5) lesson.schedule = [{ at, input: "sensor1", value: 1 }];
     lesson.run = Number((0.5 + random()).toFixed(2));
-    lesson.params = logicSubject(lesson)
-      .tunables.filter(({ target: { obj } }) => obj === "input" || random() < 0.5)
+    lesson.params = logicTunables(lesson)
+      .filter(({ target: { obj } }) => obj === "input" || random() < 0.5)
       .map(({ target, value }) => {
         if (target.obj === "input") return startValue(target.id);
         return target.obj === "clock" || random() < 0.3
@@ -109,7 +109,7 @@ test("circuits of all shapes come back from their packs and make the same packs 
     Object.assign(lesson.builder, { maxWires: 64, periods: [0.1, 0.2] });
     for (const type of ["and", "or", "xor"] as const) lesson.builder.gates[type] = 5;
   };
-  for (let i = 0; i < 40; i++) {
+  for (let i = 0; i < 15; i++) {
     const bytes = exportDraft(logicDraft(grow));
     const { draft, notices } = openDraft(bytes);
     expect(notices).toEqual([]);

@@ -23,7 +23,13 @@ import {
   type LabelPair,
   writtenText,
 } from "../bilingual.ts";
-import { type BuiltSubject, runBounds, type TunableValue } from "../builtLesson.ts";
+import {
+  type BuiltSubject,
+  runBounds,
+  type TiedTarget,
+  type TunableValue,
+  tunedValues,
+} from "../builtLesson.ts";
 import type { LogicLesson, LogicMeasure, LogicQuantity, LogicTarget } from "./lesson.ts";
 
 type Tunable = TunableValue<LogicTarget>;
@@ -148,14 +154,14 @@ export const logicQuantitySpecs: Readonly<Record<LogicQuantity, QuantitySpec>> =
   },
 };
 
-export const logicMeasureId = ({ signal, quantity }: Omit<LogicMeasure, "label">): string =>
-  `${logicQuantitySpecs[quantity].prefix}_${signal}`;
+export const logicMeasureId = ({ id, signal, quantity }: Omit<LogicMeasure, "label">): string =>
+  id ?? `${logicQuantitySpecs[quantity].prefix}_${signal}`;
 
-export function logicSubject(lesson: LogicLesson): BuiltSubject<LogicTarget> {
+export function logicSubject(lesson: LogicLesson): BuiltSubject<LogicTarget | TiedTarget> {
   const signals = logicSignalParts(lesson.design);
   return {
     lesson,
-    tunables: logicTunables(lesson),
+    tunables: tunedValues(logicTunables(lesson), lesson.params),
     measured: lesson.measures.map(measure => {
       const { signal, quantity } = measure;
       const { unit, words } = logicQuantitySpecs[quantity];
@@ -200,13 +206,13 @@ export function logicTunables(lesson: LogicLesson): Tunable[] {
 /** Seconds into a run at which an input may change. */
 export const changeBounds = [0, 3600] as const;
 
-const offOrOn: NonNullable<Tunable["positions"]> = {
+export const offOrOn = {
   states: [
     { value: 0, labelKey: "sw.off", label: {}, automaticLabel: bilingual("off", "выкл.") },
     { value: 1, labelKey: "sw.on", label: {}, automaticLabel: bilingual("on", "вкл.") },
   ],
   switchStep: 1,
-};
+} satisfies Tunable["positions"];
 
 function partTunables(part: LogicPart, lesson: LogicLesson): Tunable[] {
   const { id, initial = 0, period = usualPeriod } = part;

@@ -51,7 +51,7 @@ export const mechanismDeterminism: ExperimentDeterminism = {
 };
 
 /** What the learner gets to build with. */
-export function mechanismBuilderTask(lesson: MechanismLesson) {
+export function mechanismBuilderTask(lesson: Pick<MechanismLesson, "design" | "builder">) {
   const { builder } = lesson;
   const { supports, links, sliders, maxJoints, turns } = builder;
   const planes = builder.planes.length > 0 ? builder.planes : ["front"];
@@ -109,7 +109,10 @@ export function authorMechanismTask(design: MechanismDesign): MechanismBuilderTa
   };
 }
 
-function learnerArea({ design, builder }: MechanismLesson): MechanismBuilderTask["area"] {
+function learnerArea({
+  design,
+  builder,
+}: Pick<MechanismLesson, "design" | "builder">): MechanismBuilderTask["area"] {
   const { start, challenges } = builder;
   const designs = [design, ...(start ? [start] : []), ...challenges.map(item => item.solution)];
   const spots = mechanismSpots(designs);

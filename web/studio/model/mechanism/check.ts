@@ -6,6 +6,7 @@ import type {
   MechanismBuilderTask,
   MechanismDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { LessonExpression } from "../../../../core/src/lesson/lessonExpression.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { messageOf } from "../../../../core/src/protocol/error.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
@@ -22,7 +23,7 @@ import {
 import type { DraftCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import { draftLimits, type StudioDraft } from "../draft.ts";
-import { conditionsToExpression, type GoalCondition } from "../goals.ts";
+import { conditionsToExpression, conditionToExpression } from "../goals.ts";
 import type { CompileProblem } from "../issues.ts";
 import { errorText } from "../runs.ts";
 import { isRange, settingRange } from "../subject.ts";
@@ -150,7 +151,7 @@ function checkChallenges(
   const before = detail === undefined ? figures(start) : null;
 
   challenges.forEach((challenge, index) => {
-    const { id, title, conditions, solution } = challenge;
+    const { id, title, conditions, solution, raw } = challenge;
     checkChallengeConditions(challenge, index, check);
     let values: MechanismMetrics | null = null;
     let error = fault(solution) ?? null;
@@ -159,17 +160,19 @@ function checkChallenges(
     } catch (thrown) {
       error = errorText(thrown);
     }
-    const failed = conditions.flatMap((condition, k) => (holds([condition], values) ? [] : [k]));
+    const failed = conditions.flatMap((condition, k) =>
+      holds(conditionToExpression(condition), values) ? [] : [k],
+    );
     const editProblems = values && before ? mechanismEditProblems(initial, solution, task) : [];
-    const solved = holds(conditions, values);
-    const startMeets = holds(conditions, before);
+    const met = raw ?? conditionsToExpression(conditions);
+    const solved = holds(met, values);
+    const startMeets = holds(met, before);
     const result = { id, title, solved, editProblems, error, startMeets, failed, values };
     addChallengeCheck(result, index, "kin_solution_invalid", check);
   });
 }
 
-function holds(conditions: readonly GoalCondition[], metrics: MechanismMetrics | null): boolean {
-  const met = conditionsToExpression(conditions);
+function holds(met: LessonExpression, metrics: MechanismMetrics | null): boolean {
   return metrics !== null && evaluateExpression(met, { params: {}, measures: null, metrics }) === 1;
 }
 

@@ -1,8 +1,11 @@
 import { compileMechanismDesign } from "../../../../core/src/builders/mechanism/compile.ts";
+import { mechanismOperations } from "../../../../core/src/builders/mechanism/offer.ts";
 import { groundId } from "../../../../core/src/builders/mechanism/validate.ts";
+import type { Bindable, ParamRef } from "../../../../core/src/documents/common.ts";
 import type { MechanismDocument } from "../../../../core/src/documents/mechanism.ts";
 import type { MechanismBuilderTask } from "../../../../core/src/lesson/builderTasks.ts";
 import {
+  boundNumbers,
   compileBuiltExperiment,
   compileChallengeTexts,
   lessonSubject,
@@ -11,7 +14,6 @@ import {
 import type { StudioDraft } from "../draft.ts";
 import { conditionsToExpression } from "../goals.ts";
 import type { CompiledKind, LessonCompiler } from "../kinds.ts";
-import type { AdjustableValue } from "../subject.ts";
 import {
   authorMechanismTask,
   cachedMechanismAnalysis,
@@ -21,7 +23,7 @@ import {
 } from "./builder.ts";
 import type { MechanismLesson } from "./lesson.ts";
 import { mechanismLessonScene } from "./scene.ts";
-import { mechanismSubject } from "./subject.ts";
+import { mechanismSubject, mechanismTunables } from "./subject.ts";
 
 export function compileMechanism(
   { kin: lesson }: StudioDraft,
@@ -30,7 +32,7 @@ export function compileMechanism(
   if (!lesson) return null;
   const subject = mechanismSubject(lesson);
   const { adjustables } = lessonSubject(subject);
-  const mechanism = compileDocument(lesson, adjustables, compiler);
+  const mechanism = compileDocument(lesson, compiler);
   const { experiment, controls } = compileBuiltExperiment("mechanism", subject, compiler);
   const builder = lesson.builder.on ? compileBuilder(lesson, compiler) : null;
   const { design } = lesson;
@@ -52,10 +54,10 @@ export function compileMechanism(
 
 /** The mechanism with what the learner sets tied to its parameters; null when it can't work. */
 function compileDocument(
-  { design }: MechanismLesson,
-  adjustables: readonly AdjustableValue[],
+  lesson: MechanismLesson,
   { report }: LessonCompiler,
 ): MechanismDocument | null {
+  const { design, frame } = lesson;
   const task = authorMechanismTask(design);
   const { mechanism, issues } = compileMechanismDesign(design, task, offerOf(task));
   // a learner may leave a part lying about, a lesson may not
@@ -69,49 +71,72 @@ function compileDocument(
   if (!mechanism || faults.length > 0) return null;
 
   const document: MechanismDocument = structuredClone(mechanism);
-  const set = new Set(adjustables.map(({ id }) => id));
+  if (frame) document.frame = structuredClone(frame);
+  const set = boundNumbers(mechanismTunables(lesson), lesson.params);
+  const bound = (id: string, value: Bindable): Bindable => set.get(id) ?? value;
   for (const { id, points } of document.links) {
     for (const [name, point] of Object.entries(points)) {
       if (id === groundId) {
         const support = name.replace(/_pin$/, "");
-        if (set.has(`${support}_x`)) point[0] = { $param: `${support}_x` };
-        if (set.has(`${support}_y`)) point[1] = { $param: `${support}_y` };
-      } else if (set.has(`len_${id}`)) {
-        if (name === "b") point[0] = { $param: `len_${id}` };
-        if (name === "m") point[0] = { $param: `len_${id}`, scale: 0.5 };
-      }
+        point[0] = bound(`${support}_x`, point[0]);
+        point[1] = bound(`${support}_y`, point[1]);
+      } else if (name === "b") point[0] = bound(`len_${id}`, point[0]);
+      else if (name === "m") point[0] = halfOf(set.get(`len_${id}`)) ?? point[0];
     }
   }
   for (const driver of document.drivers ?? []) {
-    if (set.has("motor_start")) driver.startDeg = { $param: "motor_start" };
-    if (set.has("motor_speed")) driver.speedDegPerSecond = { $param: "motor_speed" };
+    driver.startDeg = bound("motor_start", driver.startDeg);
+    driver.speedDegPerSecond = bound("motor_speed", driver.speedDegPerSecond);
   }
   return document;
+}
+
+function halfOf(length: ParamRef | undefined): ParamRef | undefined {
+  if (!length) return undefined;
+  const { $param, scale = 1, offset = 0 } = length;
+  return { $param, scale: scale / 2, ...(offset === 0 ? {} : { offset: offset / 2 }) };
 }
 
 function compileBuilder(lesson: MechanismLesson, compiler: LessonCompiler): MechanismBuilderTask {
   const { builder } = lesson;
   const { texts, report } = compiler;
-  const task = mechanismBuilderTask(lesson);
-  reportBuilder({ operations: task.operations, challenges: builder.challenges }, compiler);
+  const task: MechanismBuilderTask = builder.workshop ?? mechanismBuilderTask(lesson);
+  const { operations = mechanismOperations } = task;
+  reportBuilder({ operations, challenges: builder.challenges }, compiler);
   if (task.palette.length === 0) report("kin_no_parts", { section: "editor", field: "palette" });
   if (task.joints.length === 0) {
     report("editor_no_operations", { section: "editor", field: "joints" });
   }
   const { planes, ...rest } = task;
-  const named = planes.map(({ id, frame }) => {
-    const where = { section: "editor", field: "planes" } as const;
-    return { id, frame, labelKey: texts.add(`bld.plane.${id}`, {}, where, planeName(id)) };
-  });
+  const where = { section: "editor", field: "planes" } as const;
+  const named =
+    builder.workshop?.planes.map(({ label, ...plane }) => {
+      const labelKey = texts.optional(`bld.plane.${plane.id}`, label, where);
+      return { ...plane, ...(labelKey ? { labelKey } : {}) };
+    }) ??
+    planes.map(({ id, frame }) => {
+      return { id, frame, labelKey: texts.add(`bld.plane.${id}`, {}, where, planeName(id)) };
+    });
   const challenges = builder.challenges.map((challenge, index) => {
-    const { conditions, solution } = challenge;
-    if (conditions.length === 0) {
+    const { conditions, solution, raw } = challenge;
+    if (conditions.length === 0 && raw === undefined) {
       const where = { section: "editor", field: "goals", index } as const;
       report("challenge_no_conditions", where, { n: index + 1 });
     }
-    const check = conditionsToExpression(conditions);
+    const check = raw ?? conditionsToExpression(conditions);
     return { ...compileChallengeTexts(challenge, index, compiler), check, solution };
   });
-  const { start } = builder;
-  return { planes: named, ...rest, challenges, ...(start ? { initial: start } : {}) };
+  const { start, examples = [] } = builder;
+  const shown = examples.map(({ id, title, design }) => ({
+    id,
+    titleKey: texts.add(`ex.${id}`, title, { section: "editor", field: "examples" }),
+    design,
+  }));
+  return {
+    planes: named,
+    ...rest,
+    challenges,
+    ...(shown.length > 0 ? { examples: shown } : {}),
+    ...(start ? { initial: start } : {}),
+  };
 }

@@ -1,14 +1,15 @@
-import { lessonSubject } from "../builtLesson.ts";
+import { mechanismOperations } from "../../../../core/src/builders/mechanism/offer.ts";
+import { boundNumbers, lessonSubject } from "../builtLesson.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
 import { mechanismDeterminism, mechanismPlanes } from "./builder.ts";
 import { checkMechanism } from "./check.ts";
 import { compileMechanism } from "./compile.ts";
-import { newMechanismLesson } from "./lesson.ts";
+import { type MechanismLesson, newMechanismLesson } from "./lesson.ts";
 import { openMechanism } from "./open.ts";
-import { mechanismSubject } from "./subject.ts";
+import { mechanismSubject, mechanismTunables } from "./subject.ts";
 
-const { boolean, list, nullable, number, oneOf, record, text } = shape;
+const { boolean, list, nullable, number, object, oneOf, record, text } = shape;
 
 const point = record({ part: text, point: text });
 const design = record({
@@ -34,32 +35,69 @@ const design = record({
   ),
   driver: nullable(record({ joint: text, startDeg: number, speedDegPerSecond: number })),
 });
+const frame = record({ position: list(number, 3) });
 const numberChoice = record({ min: number, max: number, step: number, def: number });
 
-const storedLesson = record({
-  ...shape.experimentMembers,
-  design,
-  params: list(shape.setting({ target: record({ obj: text, id: text, field: text }) })),
-  measures: list(record({ key: text, label: shape.bilingualText })),
-  run: number,
-  builder: record({
-    on: boolean,
-    supports: number,
-    links: number,
-    sliders: number,
-    length: numberChoice,
-    joints: list(text),
-    operations: list(text),
-    planes: list(oneOf(...mechanismPlanes.keys())),
-    speed: numberChoice,
-    turns: number,
-    maxJoints: number,
-    start: nullable(design),
-    challenges: list(
-      record({ ...shape.challengeTexts, conditions: shape.conditions, solution: design }),
+const plane = record({ id: text, frame, label: shape.bilingualText });
+
+const storedLesson = record(
+  {
+    ...shape.experimentMembers,
+    design,
+    params: list(shape.tunedParam),
+    measures: list(
+      record(
+        { key: text, label: shape.bilingualText },
+        { id: shape.id, what: record({ quantity: text, joint: text, unit: text }) },
+      ),
     ),
-  }),
-});
+    run: number,
+    builder: record(
+      {
+        on: boolean,
+        supports: number,
+        links: number,
+        sliders: number,
+        length: numberChoice,
+        joints: list(text),
+        operations: list(text),
+        planes: list(oneOf(...mechanismPlanes.keys())),
+        speed: numberChoice,
+        turns: number,
+        maxJoints: number,
+        start: nullable(design),
+        challenges: list(
+          record({ ...shape.challengeTexts, conditions: shape.conditions, solution: design }),
+        ),
+      },
+      {
+        workshop: record({
+          planes: list(plane),
+          area: object,
+          palette: list(record({ type: text, max: number })),
+          joints: list(text),
+        }),
+        examples: list(record({ id: shape.id, title: shape.bilingualText, design })),
+      },
+    ),
+  },
+  { frame },
+);
+
+/** The scene follows the parameters by itself, but not what only the author can change. */
+function shownParts(lesson: MechanismLesson): unknown {
+  const { design, frame, params } = lesson;
+  const tunables = mechanismTunables(lesson);
+  const set = boundNumbers(tunables, params);
+  return {
+    frame,
+    parts: design.parts.map(({ id, type, angleDeg }) => [id, type, type === "support" && angleDeg]),
+    numbers: tunables
+      .filter(({ target: { obj } }) => obj === "link" || obj === "support")
+      .map(({ id, value }) => set.get(id) ?? value),
+    joints: design.joints.map(({ type, a, b }) => [type, a, b]),
+  };
+}
 
 export const mechanismLessons: readonly LessonKindModel[] = [
   {
@@ -75,5 +113,7 @@ export const mechanismLessons: readonly LessonKindModel[] = [
     compile: compileMechanism,
     check: checkMechanism,
     open: openMechanism,
+    usual: { angleDeg: 0, operations: mechanismOperations },
+    shows: ({ kin }) => kin && shownParts(kin),
   },
 ];

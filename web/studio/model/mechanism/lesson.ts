@@ -1,15 +1,22 @@
+import type { Measurement } from "../../../../core/src/documents/experiment.ts";
 import type {
+  MechanismBuilderTask,
   MechanismDesign,
   MechanismJointType,
   MechanismOperation,
+  WorkingPlane,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { LessonExpression } from "../../../../core/src/lesson/lessonExpression.ts";
 import type { BilingualText } from "../bilingual.ts";
-import type { BuilderChallengeDraft, BuiltLesson } from "../builtLesson.ts";
+import type { BuilderChallengeDraft, BuiltLesson, TiedTarget, TunedParam } from "../builtLesson.ts";
 
 /** A planar mechanism, assembled by the author as learners do, and what is taught with it. */
-export interface MechanismLesson extends BuiltLesson<MechanismTarget, "slider" | "choice"> {
+export interface MechanismLesson extends BuiltLesson<MechanismTarget | TiedTarget> {
   /** Everything in it is a plain number; what the learner sets is listed in `params`. */
   design: MechanismDesign;
+  /** Where an opened pack has its plane in the room, if not where the Studio would put it. */
+  frame?: WorkingPlane["frame"];
+  params: TunedParam<MechanismTarget>[];
   measures: MechanismMeasure[];
   builder: MechanismBuilderSettings;
 }
@@ -26,6 +33,10 @@ export interface MechanismMeasure {
   key: string;
   /** Empty for the standard name. */
   label: BilingualText;
+  /** Only where an opened pack has another than the key. */
+  id?: string;
+  /** What an opened pack measures of a joint and the design doesn't offer. The key is then its id. */
+  what?: Pick<Measurement, "quantity" | "unit"> & { joint: string };
 }
 
 /** The learners' own mechanism builder. */
@@ -45,9 +56,22 @@ export interface MechanismBuilderSettings {
   /** How often the motor turns in a run. */
   turns: number;
   maxJoints: number;
+  /** The place and the parts that an opened pack gives its learners instead of all these. */
+  workshop?: MechanismWorkshop;
+  examples?: { id: string; title: BilingualText; design: MechanismDesign }[];
   /** Null for an empty plane. */
   start: MechanismDesign | null;
-  challenges: BuilderChallengeDraft<MechanismDesign>[];
+  challenges: MechanismChallengeDraft[];
+}
+
+export interface MechanismWorkshop
+  extends Omit<MechanismBuilderTask, "planes" | "challenges" | "examples" | "initial"> {
+  planes: (Omit<WorkingPlane, "labelKey"> & { label: BilingualText })[];
+}
+
+export interface MechanismChallengeDraft extends BuilderChallengeDraft<MechanismDesign> {
+  /** A check of an opened pack that is no list of conditions; it then takes their place. */
+  raw?: LessonExpression;
 }
 
 export interface NumberChoice {

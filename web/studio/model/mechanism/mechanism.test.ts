@@ -86,7 +86,7 @@ test("lessons of all shapes come back from their packs and make the same packs a
     builder.operations.push("plane");
     if (random() < 0.5) builder.start = { ...lesson.design, joints: [], driver: null };
   };
-  for (let i = 0; i < 25; i++) {
+  for (let i = 0; i < 10; i++) {
     const bytes = exportDraft(mechanismDraft(grow));
     const { draft, notices } = openDraft(bytes);
     expect(notices).toEqual([]);

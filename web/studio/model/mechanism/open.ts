@@ -1,19 +1,24 @@
+import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/labPack.ts";
+import { mechanismOperations } from "../../../../core/src/builders/mechanism/offer.ts";
 import { groundId } from "../../../../core/src/builders/mechanism/validate.ts";
 import type {
   JointEnd,
   MechanismDocument,
   MechanismLink,
 } from "../../../../core/src/documents/mechanism.ts";
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type {
   MechanismBuilderTask,
+  MechanismDesign,
   MechanismPart,
   MechanismPointRef,
+  WorkingPlane,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { openChallengeTexts } from "../builtLesson.ts";
-import type { StudioDraft, ValueSetting } from "../draft.ts";
+import type { StudioDraft } from "../draft.ts";
 import { conditionsFromExpression } from "../goals.ts";
 import { Bindings, type OpenedPack } from "../openedPack.ts";
-import { mechanismPlanes } from "./builder.ts";
+import { mechanismBuilderTask, mechanismPlanes, planeName } from "./builder.ts";
 import {
   type MechanismBuilderSettings,
   type MechanismLesson,
@@ -34,7 +39,9 @@ export function openMechanism(opened: OpenedPack): Pick<StudioDraft, "kin"> | nu
   const [stop] = experiment.stop;
   if (!mechanism || !driver || mechanism.ground !== groundId || stop?.type !== "time") return null;
   const frame = JSON.stringify(mechanism.frame);
-  const plane = Array.from(mechanismPlanes).find(([, own]) => JSON.stringify(own) === frame)?.[0];
+  const usualPlane = Array.from(mechanismPlanes).find(
+    ([, own]) => JSON.stringify(own) === frame,
+  )?.[0];
 
   const bindings: Reader = new Bindings(opened);
   const parts = mechanism.links.flatMap(link =>
@@ -48,37 +55,47 @@ export function openMechanism(opened: OpenedPack): Pick<StudioDraft, "kin"> | nu
     speedDegPerSecond: bindings.read(speedDegPerSecond, "motor_speed", motor("speed")),
   };
   const run = bindings.read(stop.seconds, "run_time", { obj: "run", id: "", field: "seconds" });
-  const bound = bindings.complete();
+  const params = bindings.tied();
 
   const usual = newMechanismLesson();
   const cases = opened.cases(usual.tolerance);
   const task = lesson?.mechanismBuilder;
-  const builder = task ? openBuilder(task, opened) : usual.builder;
-  if (plane === undefined || !bound || !cases || !builder) return null;
+  if (!params || !cases) return null;
+  const design: MechanismDesign = {
+    version: 1,
+    // the first is upright, the other lies flat
+    plane: usualPlane ?? (mechanism.frame?.rotation ? "table" : "front"),
+    parts,
+    joints: mechanism.joints.map(({ id, type, a, b, angleDeg = 0 }) => ({
+      id,
+      type,
+      a: pointOf(a),
+      b: pointOf(b),
+      ...(type === "fixed" ? { angleDeg } : {}),
+    })),
+    driver: turning,
+  };
+  const builder = task ? openBuilder(task, design, opened) : usual.builder;
+  if (!builder) return null;
+  const offered = mechanismMeasurements(design);
   const kin: MechanismLesson = {
     ...opened.experimentTexts(),
-    design: {
-      version: 1,
-      plane,
-      parts,
-      joints: mechanism.joints.map(({ id, type, a, b, angleDeg = 0 }) => ({
-        id,
-        type,
-        a: pointOf(a),
-        b: pointOf(b),
-        ...(type === "fixed" ? { angleDeg } : {}),
-      })),
-      driver: turning,
-    },
-    params: bound.map(({ parameter, target }) => ({
-      target,
-      // a switch is no control of mechanism lessons and compiles to something else
-      ...(opened.setting(parameter) as ValueSetting<"slider" | "choice">),
-    })),
-    measures: experiment.measurements.map(({ id, labelKey }) => ({
-      key: id,
-      label: opened.texts(labelKey),
-    })),
+    design,
+    // its numbers are plain, or the lesson compiles to something else
+    ...(usualPlane === undefined && mechanism.frame
+      ? { frame: structuredClone(mechanism.frame) as WorkingPlane["frame"] }
+      : {}),
+    params,
+    measures: experiment.measurements.map(({ id, labelKey, quantity, joint, unit }) => {
+      const label = opened.texts(labelKey);
+      const offer = offered.find(offer => offer.quantity === quantity && offer.joint === joint);
+      if (offer) return { key: offer.id, label, ...(offer.id === id ? {} : { id }) };
+      return {
+        key: id,
+        label,
+        ...(joint === undefined ? {} : { what: { quantity, joint, unit } }),
+      };
+    }),
     run,
     ...cases,
     builder,
@@ -125,10 +142,13 @@ function movingPart({ id, points, guess }: MechanismLink, bindings: Reader): Mec
 
 function openBuilder(
   task: MechanismBuilderTask,
+  design: MechanismDesign,
   opened: OpenedPack,
 ): MechanismBuilderSettings | null {
   const usual = newMechanismLesson().builder;
-  const { planes, palette, joints, operations = [], maxJoints, driver, run, initial } = task;
+  const { challenges: given = [], examples = [], initial, ...rest } = task;
+  const { planes, palette, joints, operations = mechanismOperations } = rest;
+  const { maxJoints, driver, run } = rest;
   const part = (type: MechanismPart["type"]) => palette.find(entry => entry.type === type);
   const count = (type: MechanismPart["type"]) => part(type)?.max ?? 0;
   const numbers = ({ default: def, min, max, step = 1 }: (typeof driver & object)["speed"]) => ({
@@ -139,17 +159,19 @@ function openBuilder(
   });
   const length = part("link")?.length;
   const challenges: MechanismBuilderSettings["challenges"] = [];
-  for (const challenge of task.challenges ?? []) {
+  for (const challenge of given) {
     const { check, solution } = challenge;
     const conditions = conditionsFromExpression(check, name => mechanismMetricTable.has(name));
-    if (!conditions || !solution) return null;
+    if (!solution) return null;
+    if (!conditions) opened.notices.push({ code: "raw_check", vars: { n: challenges.length + 1 } });
     challenges.push({
       ...openChallengeTexts(challenge, opened),
-      conditions,
+      conditions: conditions ?? [],
+      ...(conditions ? {} : { raw: structuredClone(check) }),
       solution: structuredClone(solution),
     });
   }
-  return {
+  const settings: MechanismBuilderSettings = {
     on: true,
     supports: count("support"),
     links: count("link"),
@@ -164,4 +186,22 @@ function openBuilder(
     start: initial ? structuredClone(initial) : null,
     challenges,
   };
+  if (examples.length > 0) {
+    settings.examples = examples.map(({ id, titleKey, design }) => ({
+      id,
+      title: opened.texts(titleKey),
+      design: structuredClone(design),
+    }));
+  }
+  const named = planes.map(({ labelKey, ...plane }) => ({
+    ...plane,
+    label: opened.texts(labelKey),
+  }));
+  const own = mechanismBuilderTask({ design, builder: settings });
+  const usually = {
+    ...own,
+    planes: own.planes.map(({ id, frame }) => ({ id, frame, label: planeName(id) })),
+  };
+  const workshop = structuredClone({ ...rest, planes: named });
+  return sameValue(workshop, usually) ? settings : { ...settings, planes: [], workshop };
 }

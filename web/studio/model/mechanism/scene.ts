@@ -35,11 +35,12 @@ import {
   surface,
   topView,
 } from "../../../tools/design/scenes.ts";
+import { boundNumbers } from "../builtLesson.ts";
 import { packScene } from "../packScene.ts";
 import { type AdjustableValue, settingRange } from "../subject.ts";
 import { mechanismPlanes, mechanismSpots } from "./builder.ts";
 import type { MechanismLesson } from "./lesson.ts";
-import { mechanismTunables } from "./subject.ts";
+import { mechanismSubject, mechanismTunables } from "./subject.ts";
 
 const materials = [
   surface("board", [0.8, 0.88, 0.97], 0, 1, 0.45),
@@ -66,10 +67,12 @@ const micro = (value: number) => roundTo(value, 6);
 /** A place along a line: so far from its start, or so many times a parameter and so far on. */
 const along = (value: Bindable, factor: number, offset = 0): Bindable => {
   if (typeof value === "number") return micro(value * factor + offset);
+  const scale = factor * (value.scale ?? 1);
+  const rest = micro(factor * (value.offset ?? 0) + offset);
   return {
-    ...value,
-    ...(factor === 1 ? {} : { scale: factor }),
-    ...(micro(offset) === 0 ? {} : { offset: micro(offset) }),
+    $param: value.$param,
+    ...(scale === 1 ? {} : { scale }),
+    ...(rest === 0 ? {} : { offset: rest }),
   };
 };
 
@@ -105,13 +108,13 @@ export function mechanismLessonScene(
   const { design } = lesson;
   const frame = planeFrame({
     id: design.plane,
-    frame: mechanismPlanes.get(design.plane) ?? { position: [0, 0, 0] },
+    frame: lesson.frame ?? mechanismPlanes.get(design.plane) ?? { position: [0, 0, 0] },
   });
   const growth = growthOf(lesson, adjustables);
   const area = areaOf(lesson, growth);
 
-  const set = new Set(adjustables.map(({ id }) => id));
-  const bound = (id: string, value: number): Bindable => (set.has(id) ? { $param: id } : value);
+  const set = boundNumbers(mechanismTunables(lesson), lesson.params);
+  const bound = (id: string, value: number): Bindable => set.get(id) ?? value;
   const lengthOf = ({ id, length = 0 }: MechanismPart) => bound(`len_${id}`, length);
   const placeOf = ({ id, x, y }: MechanismPart) =>
     [bound(`${id}_x`, x), bound(`${id}_y`, y)] as const;
@@ -201,7 +204,7 @@ export function mechanismLessonScene(
 
 /** How far the mechanism can grow beyond what is drawn, in metres. */
 function growthOf(lesson: MechanismLesson, adjustables: readonly AdjustableValue[]): number {
-  const tunables = mechanismTunables(lesson);
+  const { tunables } = mechanismSubject(lesson);
   return adjustables.reduce((sum, { id, value, setting }) => {
     const tunable = tunables.find(candidate => candidate.id === id);
     if (tunable?.target.obj !== "link" && tunable?.target.obj !== "support") return sum;

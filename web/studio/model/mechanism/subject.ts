@@ -3,7 +3,13 @@ import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.t
 import type { MechanismDesign, MechanismPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
-import { type BuiltSubject, runBounds, type TunableValue } from "../builtLesson.ts";
+import {
+  type BuiltSubject,
+  runBounds,
+  type TiedTarget,
+  type TunableValue,
+  tunedValues,
+} from "../builtLesson.ts";
 import type { MechanismLesson, MechanismTarget } from "./lesson.ts";
 
 type Tunable = TunableValue<MechanismTarget>;
@@ -14,15 +20,18 @@ const placeBounds = [-coordinate, coordinate] as const;
 const speedBounds = [-speed, speed] as const;
 const angleBounds = [-angle, angle] as const;
 
-export function mechanismSubject(lesson: MechanismLesson): BuiltSubject<MechanismTarget> {
+export function mechanismSubject(
+  lesson: MechanismLesson,
+): BuiltSubject<MechanismTarget | TiedTarget> {
   const offered = mechanismMeasurements(lesson.design);
   return {
     lesson,
-    tunables: mechanismTunables(lesson),
-    measured: lesson.measures.map(({ key }) => {
-      const measurement = offered.find(({ id }) => id === key);
+    tunables: tunedValues(mechanismTunables(lesson), lesson.params),
+    measured: lesson.measures.map(({ key, id = key, what }) => {
+      const known = lesson.design.joints.some(joint => joint.id === what?.joint);
+      const measurement = known ? what : offered.find(offer => offer.id === key);
       const label = mechanismMeasureLabel(key);
-      return { name: key, label, ...(measurement ? { measurement } : {}) };
+      return { name: key, label, ...(measurement ? { measurement: { ...measurement, id } } : {}) };
     }),
   };
 }

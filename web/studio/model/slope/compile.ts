@@ -2,9 +2,9 @@ import type { Bindable } from "../../../../core/src/documents/common.ts";
 import type { Measurement, StopCondition } from "../../../../core/src/documents/experiment.ts";
 import type { SceneBody, SceneDocument } from "../../../../core/src/documents/scene.ts";
 import type { StageTool } from "../../../../core/src/lesson/lesson.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { radiansPerDegree, roundTo, type Vector3 } from "../../../../core/src/protocol/math.ts";
 import { box as boxShape, frontView, surface } from "../../../tools/design/scenes.ts";
-import { bilingual, type LabelPair } from "../bilingual.ts";
 import type { StudioDraft } from "../draft.ts";
 import type { IssuePlace } from "../issues.ts";
 import type { CompiledKind, LessonCompiler } from "../kinds.ts";
@@ -25,11 +25,12 @@ import {
   type SlopeSetup,
   slopeCaseTitle,
   slopeLabel,
-  slopeMeasures,
+  slopeMeasurements,
   slopeMeasureUnits,
   slopeQuantitySpecs,
   slopeValueLabel,
   slopeValueOrParam,
+  standardWords,
 } from "./setup.ts";
 
 /** m/s; a block slower than this has stopped. */
@@ -59,9 +60,11 @@ export function slopeSubject({ mech: setup }: StudioDraft): LessonSubject | null
             : {}),
         };
       }),
-      measured: slopeMeasures
-        .filter(id => setup.measures.includes(id))
-        .map(id => ({ id, unit: slopeMeasureUnits[id], automaticLabel: slopeLabel(id) })),
+      measured: slopeMeasurements(setup).map(({ id, quantity }) => ({
+        id,
+        unit: slopeMeasureUnits[quantity],
+        automaticLabel: slopeLabel(quantity),
+      })),
       cases: setup.cases,
       tolerance: setup.tolerance,
       caseTitle: values => slopeCaseTitle(setup, values),
@@ -83,21 +86,20 @@ export function compileSlope(draft: StudioDraft, lesson: LessonCompiler): Compil
   for (const { code, field, vars } of checkSlopeSetup(setup)) {
     lesson.report(code, placeOf(field), vars);
   }
-  const name = (key: string, field: string, automatic: LabelPair) =>
-    lesson.texts.add(key, {}, placeOf(field), automatic);
+  const name = (key: string, field: string) =>
+    lesson.texts.add(key, entryOf(setup.words, key), placeOf(field), standardWords.get(key));
 
   const scene = slopeScene(setup, name);
   const parameters = compileParameters(subject.adjustables, lesson);
-  const measurements = subject.measured.map(({ id, automaticLabel }): Measurement => {
-    const quantity = id as keyof typeof slopeMeasureUnits;
-    return {
+  const measurements = slopeMeasurements(setup).map(
+    ({ id, quantity }): Measurement => ({
       id,
-      labelKey: name(`meas.${id}`, "measures", automaticLabel),
+      labelKey: name(`meas.${quantity}`, "measures"),
       quantity,
       ...(quantity === "elapsed_time" ? {} : { body: "block" }),
       unit: slopeMeasureUnits[quantity],
-    };
-  });
+    }),
+  );
   const expected = compileCases(subject, parameters, measurements, lesson);
   const parts = { parameters, stop: slopeStops(setup), measurements, expected };
   const experiment = compileExperiment("guided", setup, parts, lesson);
@@ -112,7 +114,7 @@ export function compileSlope(draft: StudioDraft, lesson: LessonCompiler): Compil
   };
 }
 
-type Naming = (key: string, field: string, automatic: LabelPair) => string;
+type Naming = (key: string, field: string) => string;
 
 function slopeStops(setup: SlopeSetup): StopCondition[] {
   const body = "block";
@@ -139,7 +141,7 @@ function slopeScene(setup: SlopeSetup, name: Naming): SceneDocument {
   const bodies: SceneBody[] = [
     {
       id: "surface",
-      nameKey: name("body.surface", "length", bilingual("Surface", "Поверхность")),
+      nameKey: name("body.surface", "length"),
       type: "static",
       transform: {
         position: [0, 0, 0],
@@ -156,7 +158,7 @@ function slopeScene(setup: SlopeSetup, name: Naming): SceneDocument {
     },
     {
       id: "block",
-      nameKey: name("body.block", "block", bilingual("Block", "Брусок")),
+      nameKey: name("body.block", "block"),
       type: "dynamic",
       transform: { parent: "surface", position: [start, block / 2, 0] },
       mass: slopeValueOrParam(setup, "mass"),
@@ -243,29 +245,21 @@ function pushOf(setup: SlopeSetup): Pick<SceneBody, "linearVelocity"> {
 function slopeTools(setup: SlopeSetup, name: Naming): StageTool[] {
   const tools: StageTool[] = [];
   if (setup.tools.tilt) {
-    const hint = bilingual(
-      "Drag the orange handle to tilt the slope.",
-      "Потяни оранжевую ручку, чтобы изменить наклон.",
-    );
     tools.push({
       type: "rotate-handle",
       body: "surface",
       parameter: "angle",
       axis: "z",
       handle: [setup.length, 0, 0],
-      hintKey: name("tool.tilt", "tools", hint),
+      hintKey: name("tool.tilt", "tools"),
     });
   }
   if (setup.tools.dragStart) {
-    const hint = bilingual(
-      "Drag the block along the slope to change where it starts.",
-      "Перетащи брусок вдоль склона, чтобы изменить старт.",
-    );
     tools.push({
       type: "slide-start",
       body: "block",
       ...dragStartRange(setup),
-      hintKey: name("tool.drag", "tools", hint),
+      hintKey: name("tool.drag", "tools"),
     });
   }
   return tools;

@@ -6,19 +6,27 @@ import { newSlopeSetup, slopeMeasures, slopeQuantities } from "./setup.ts";
 
 const quantity = shape.setting({ value: shape.number, adjustable: shape.boolean });
 
-const storedSetup = shape.record({
-  ...shape.experimentMembers,
-  length: shape.number,
-  block: shape.number,
-  start: shape.number,
-  frictionMode: shape.oneOf("one", "separate"),
-  q: shape.record(Object.fromEntries(slopeQuantities.map(id => [id, quantity]))),
-  stopAtDistance: shape.boolean,
-  stopWhenStopped: shape.boolean,
-  maxTime: shape.number,
-  measures: shape.list(shape.oneOf(...slopeMeasures)),
-  tools: shape.record({ tilt: shape.boolean, dragStart: shape.boolean }),
-});
+const storedSetup = shape.record(
+  {
+    ...shape.experimentMembers,
+    length: shape.number,
+    block: shape.number,
+    start: shape.number,
+    frictionMode: shape.oneOf("one", "separate"),
+    q: shape.record(Object.fromEntries(slopeQuantities.map(id => [id, quantity]))),
+    stopAtDistance: shape.boolean,
+    stopWhenStopped: shape.boolean,
+    maxTime: shape.number,
+    measures: shape.list(shape.oneOf(...slopeMeasures)),
+    tools: shape.record({ tilt: shape.boolean, dragStart: shape.boolean }),
+  },
+  {
+    measureIds: shape.mapOf(shape.id),
+    order: shape.list(shape.oneOf(...slopeQuantities)),
+    startRange: shape.record({ min: shape.number, max: shape.number }),
+    words: shape.mapOf(shape.bilingualText),
+  },
+);
 
 export const slopeLessons: readonly LessonKindModel[] = [
   {
@@ -50,5 +58,6 @@ export const slopeLessons: readonly LessonKindModel[] = [
       }
     },
     open: openSlope,
+    shows: ({ mech }) => mech && [mech.length, mech.block],
   },
 ];

@@ -1,15 +1,22 @@
 import type { Bindable } from "../../../../core/src/documents/common.ts";
 import type { ExperimentParameter } from "../../../../core/src/documents/experiment.ts";
+import type { SceneBody } from "../../../../core/src/documents/scene.ts";
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
+import { isAutomatic } from "../bilingual.ts";
 import type { StudioDraft } from "../draft.ts";
 import { Bindings, type OpenedPack } from "../openedPack.ts";
 import { significant } from "../values.ts";
 import { pushDirection } from "./compile.ts";
 import {
+  adjustableSlopeQuantities,
+  dragStartRange,
   newSlopeSetup,
   type SlopeQuantity,
   type SlopeQuantityId,
   type SlopeSetup,
+  slopeMeasurements,
   slopeMeasures,
+  standardWords,
 } from "./setup.ts";
 
 /** The setup whose lesson the pack is; null when it is no block on a surface. */
@@ -35,7 +42,7 @@ export function openSlope(opened: OpenedPack): Pick<StudioDraft, "mech"> | null 
     start,
     frictionMode: oneFriction ? "one" : "separate",
     stopAtDistance: false,
-    measures: slopeMeasures.filter(id => experiment.measurements.some(item => item.id === id)),
+    measures: slopeMeasures.filter(id => experiment.measurements.some(one => one.quantity === id)),
   };
 
   const bindings = new Bindings<SlopeQuantityId>(opened);
@@ -74,7 +81,43 @@ export function openSlope(opened: OpenedPack): Pick<StudioDraft, "mech"> | null 
   if (!cases) return null;
   const hasTool = (type: string) => lesson?.tools?.some(tool => tool.type === type) === true;
   const tools = { tilt: hasTool("rotate-handle"), dragStart: hasTool("slide-start") };
-  return { mech: { ...setup, ...cases, tools } };
+  const mech: SlopeSetup = { ...setup, ...cases, tools };
+  for (const tool of lesson?.tools ?? []) {
+    if (tool.type !== "slide-start") continue;
+    const { min, max } = tool;
+    if (!sameValue(dragStartRange(mech), { min, max })) mech.startRange = { min, max };
+  }
+  const order = bound.map(({ target }) => target);
+  if (!sameValue(order, adjustableSlopeQuantities(mech))) mech.order = order;
+  const { measurements } = experiment;
+  const usual = slopeMeasurements(mech);
+  if (!measurements.every(({ id }, i) => id === usual[i]?.id)) {
+    mech.measureIds = Object.fromEntries(measurements.map(({ id, quantity }) => [quantity, id]));
+  }
+  const words = wordsOf(opened, surface, block);
+  return { mech: Object.keys(words).length > 0 ? { ...mech, words } : mech };
+}
+
+/** What the pack calls by other than the standard names. */
+function wordsOf(opened: OpenedPack, surface: SceneBody, block: SceneBody) {
+  const { experiment, lesson } = opened.pack;
+  const keys = new Map([
+    ["body.surface", surface.nameKey],
+    ["body.block", block.nameKey],
+    ...experiment.measurements.map(
+      ({ quantity, labelKey }) => [`meas.${quantity}`, labelKey] as const,
+    ),
+    ...(lesson?.tools ?? []).map(
+      ({ type, hintKey }) => [type === "slide-start" ? "tool.drag" : "tool.tilt", hintKey] as const,
+    ),
+  ]);
+  const words = Array.from(keys, ([key, given]) => [key, opened.texts(given)] as const);
+  return Object.fromEntries(
+    words.filter(([key, text]) => {
+      const standard = standardWords.get(key);
+      return standard && !isAutomatic(text, standard, opened.langs);
+    }),
+  );
 }
 
 function adjustable(

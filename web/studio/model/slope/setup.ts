@@ -36,6 +36,14 @@ export interface SlopeSetup {
   tolerance: CaseTolerance;
   /** What the learner can take hold of on the stage. */
   tools: { tilt: boolean; dragStart: boolean };
+  /** What an opened pack's measurements are called by their ids, in its order, if not as usual. */
+  measureIds?: { [quantity in SlopeMeasureId]?: string };
+  /** The order in which an opened pack lists what the learner sets, if not the usual one. */
+  order?: SlopeQuantityId[];
+  /** Where an opened pack lets the learner start, if not wherever the way fits. */
+  startRange?: { min: number; max: number };
+  /** What an opened pack calls the things that have standard names here, by text key. */
+  words?: Record<string, BilingualText>;
 }
 
 export interface SlopeQuantity extends ValueSetting {
@@ -80,6 +88,27 @@ export const slopeMeasures = Object.keys(slopeMeasureUnits) as readonly SlopeMea
 /** The standard name of a quantity or a measured result. */
 export const slopeLabel = (id: SlopeQuantityId | SlopeMeasureId): LabelPair =>
   studioTextPair(`mech_${id}`);
+
+/** What the lesson's texts call everything that has no field of its own, by text key. */
+export const standardWords: ReadonlyMap<string, LabelPair> = new Map([
+  ["body.surface", bilingual("Surface", "Поверхность")],
+  ["body.block", bilingual("Block", "Брусок")],
+  ...slopeMeasures.map((id): [string, LabelPair] => [`meas.${id}`, slopeLabel(id)]),
+  [
+    "tool.tilt",
+    bilingual(
+      "Drag the orange handle to tilt the slope.",
+      "Потяни оранжевую ручку, чтобы изменить наклон.",
+    ),
+  ],
+  [
+    "tool.drag",
+    bilingual(
+      "Drag the block along the slope to change where it starts.",
+      "Перетащи брусок вдоль склона, чтобы изменить старт.",
+    ),
+  ],
+]);
 
 /** m/s², by the text that names the place. */
 export const gravityPresets = { planet_earth: 9.80665, planet_moon: 1.62, planet_mars: 3.71 };
@@ -130,7 +159,18 @@ export function activeSlopeQuantities({
 
 /** Those that the learner sets; each is a parameter of its own name. */
 export function adjustableSlopeQuantities(setup: SlopeSetup): SlopeQuantityId[] {
-  return activeSlopeQuantities(setup).filter(id => setup.q[id].adjustable);
+  const { q, order = [] } = setup;
+  const usual = activeSlopeQuantities(setup).filter(id => q[id].adjustable);
+  const listed = order.filter(id => usual.includes(id));
+  return [...listed, ...usual.filter(id => !listed.includes(id))];
+}
+
+/** What is measured, by the ids of the experiment's measurements. */
+export function slopeMeasurements({ measures, measureIds = {} }: SlopeSetup) {
+  const given = Object.keys(measureIds) as SlopeMeasureId[];
+  return [...new Set([...given, ...slopeMeasures])]
+    .filter(quantity => measures.includes(quantity))
+    .map(quantity => ({ id: measureIds[quantity] ?? quantity, quantity }));
 }
 
 /** What the pack's documents hold for a quantity, times a factor. */
@@ -145,9 +185,12 @@ function highestValue(quantity: SlopeQuantity): number {
 
 /** Where the block can start so that the longest way that a run may take still fits. */
 export function dragStartRange(setup: SlopeSetup): { min: number; max: number } {
-  const { stopAtDistance, q, block, length } = setup;
+  const { stopAtDistance, q, block, length, startRange } = setup;
   const way = stopAtDistance ? highestValue(q.travel_distance) : 0;
-  return { min: roundTo(way + block / 2, 6), max: roundTo(length - block / 2, 6) };
+  const [min, max] = [roundTo(way + block / 2, 6), roundTo(length - block / 2, 6)];
+  return startRange && startRange.min >= min && startRange.max <= max
+    ? { ...startRange }
+    : { min, max };
 }
 
 /** A value with its unit; gravity goes by the name of the planet. */
