@@ -1,6 +1,6 @@
 import { installPackages, run } from "./steps.mjs";
 
-// Everything from a fresh clone to the Lab in the browser; vite prints the address.
+// Goes from a fresh clone to the Lab in the browser. Vite prints the address.
 installPackages();
 run("node", ["bin/vornpack", "build"]);
 run("node", ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);

@@ -4,7 +4,9 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** Runs a command in the project's folder, its output shown; a failure ends the process with its code. */
+/**
+ * Runs a command in the project's folder and shows its output. If it fails, exits with its code.
+ */
 export function run(command, args, options = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options });
   if (result.error) fail(`${command} could not be started: ${result.error.message}`);
@@ -25,7 +27,9 @@ export function installPackages() {
   run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" });
 }
 
-/** The path of a Chromium for the browser tests; on Debian, root gets it installed. */
+/**
+ * Returns the path of a Chromium for the browser tests. Installs one on Debian when run as root.
+ */
 export function findChromium() {
   const found = chromiumOnPath();
   if (found) return found;

@@ -1,5 +1,5 @@
-// The two text codecs exist in every host that runs the core, the page and the headless one alike;
-// declaring just them keeps the rest of the page out of the core's reach.
+// Both hosts of the core, browsers and Node, have these. Declaring only them keeps the rest of the
+// DOM out of the core.
 interface TextEncoder {
   encode(text?: string): Uint8Array<ArrayBuffer>;
 }

@@ -12,12 +12,12 @@ import {
 import { type InterfaceLocale, pseudoLocalize, translationStatus } from "./localeTables.ts";
 import { setShownLanguage, type TextCatalog } from "./textCatalog.ts";
 
-/** Follow the device's language. */
+/** The choice to follow the device's language. */
 export const automatic = "auto";
 
 const storageKey = "vornalis.language";
 
-/** What the learner chose on this device: `auto` or a language tag. */
+/** Returns the choice stored on this device: `auto` or a language tag. */
 export function readLanguageChoice(): string {
   try {
     return canonicalLanguageTag(localStorage.getItem(storageKey) ?? "") ?? automatic;
@@ -44,7 +44,10 @@ export function resolveLanguage(choice: string): string {
   return choice === automatic ? detectLanguage() : choice;
 }
 
-/** The language that a page starts in; one in the page's address goes before the stored choice. */
+/**
+ * Returns the language that a page starts in. One in the page's address overrides the stored
+ * choice.
+ */
 export function startLanguage(addressLanguage: string | null | undefined): string {
   return addressLanguage
     ? (canonicalLanguageTag(addressLanguage) ?? appSourceLanguage)
@@ -60,7 +63,7 @@ const localeChunks = new Map(
   ),
 );
 
-/** Fetches the tables that the catalogues still need to show the language. */
+/** Fetches the tables that the catalogues need for a language and don't have yet. */
 export async function loadLocales(tag: string, catalogs: readonly TextCatalog[]): Promise<void> {
   const pseudo = pseudoLocales.get(tag);
   for (const catalog of catalogs) {
@@ -75,7 +78,7 @@ export async function loadLocales(tag: string, catalogs: readonly TextCatalog[])
   }
 }
 
-/** Makes the language that the catalogue can really show the language of the page. */
+/** Sets the page's language and direction to those in which the catalogue can show the texts. */
 export function applyLanguage(catalog: TextCatalog, tag: string): void {
   const shown = catalog.shownLanguage(tag);
   setShownLanguage(shown);
@@ -109,7 +112,7 @@ export function languageName(interfaceTag: string, tag: string): string {
   return languageInfo(tag)?.english ?? tag;
 }
 
-/** How far the shipped texts of a language are, in words. */
+/** Describes how complete the shipped texts of a language are. */
 export function translationStatusLabel(
   interfaceTag: string,
   tag: string,
@@ -129,7 +132,7 @@ export function translationStatusLabel(
   }
 }
 
-/** Letters without their accents and capitals, so that "yoruba" finds "Yorùbá". */
+/** Removes accents and capitals, so that "yoruba" finds "Yorùbá". */
 export function foldForSearch(text: string): string {
   return text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 }

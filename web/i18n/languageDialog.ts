@@ -16,14 +16,14 @@ import {
 } from "./languageTags.ts";
 
 export interface LanguageDialogOptions {
-  /** Whose state of translation the entries tell. */
+  /** The texts whose translation status the entries show. */
   namespace: "lab" | "studio";
   lang(): string;
   /** The stored choice: `auto` or a tag. */
   choice(): string;
   /** Saves the choice and shows the page in it. */
   choose(choice: string): Promise<void>;
-  /** Gets the focus back in the end. */
+  /** Gets the focus back when the dialog closes. */
   opener: HTMLElement;
   /** Whether to invite the reader to translate. */
   helpLink: boolean;
@@ -38,7 +38,10 @@ interface LanguageOption {
   dir?: Direction;
 }
 
-/** What the dialog offers. The browser's rules for sorting words take long to load, so only now. */
+/**
+ * The choices of the dialog. They are sorted only when it opens, because `localeCompare` is slow to
+ * load.
+ */
 function offeredChoices(): string[] {
   const others = knownLanguages
     .filter(({ tag }) => tag !== appSourceLanguage)
@@ -46,7 +49,7 @@ function offeredChoices(): string[] {
   return [automatic, appSourceLanguage, ...others.map(({ tag }) => tag)];
 }
 
-/** Lets the reader pick the page's language. The dialog stays open and speaks the new language. */
+/** Lets the reader choose the page's language. The dialog stays open and switches to it. */
 export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogElement {
   document.getElementById("langDialog")?.remove();
   const dialog = document.createElement("dialog");
@@ -122,7 +125,7 @@ export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogEl
   }
 
   async function apply(choice: string): Promise<void> {
-    // A second choice could load faster than the first and be overtaken by it.
+    // Otherwise the first choice could finish loading after a second one and replace it.
     if (applying !== undefined) return;
     applying = choice;
     draw();
@@ -172,7 +175,7 @@ function languageOption(choice: string, lang: string, namespace: string): Langua
   const autonym = autonymOf(choice);
   const name = languageName(lang, choice);
   const state = translationStatusLabel(lang, choice, namespace);
-  // in the middle of a sentence, as many languages write their own name
+  // compared without case, because many languages write their own name in lower case
   const isOwnName = name.toLowerCase() === autonym.toLowerCase();
   const english = knownLanguages.find(({ tag }) => tag === choice)?.english ?? "";
   return {

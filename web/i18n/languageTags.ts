@@ -7,7 +7,7 @@ export interface LanguageTag {
   region?: string;
 }
 
-/** A language that the interface can be offered in, whether or not texts exist yet. */
+/** A language offered for the interface, whether or not it has texts yet. */
 export interface LanguageEntry {
   tag: string;
   /** The language's name in itself. */
@@ -16,7 +16,7 @@ export interface LanguageEntry {
   /** ISO 15924 code of the script that the interface texts use. */
   script: string;
   dir: Direction;
-  /** Tags consulted after the tag's own parents. */
+  /** Languages whose texts are used after those of the tag's own parents. */
   fallback?: readonly string[];
 }
 
@@ -28,7 +28,7 @@ export const knownLanguages: readonly LanguageEntry[] = [
   { tag: "ru", autonym: "Русский", english: "Russian", script: "Cyrl", dir: "ltr" },
   { tag: "sw", autonym: "Kiswahili", english: "Swahili", script: "Latn", dir: "ltr" },
   { tag: "am", autonym: "አማርኛ", english: "Amharic", script: "Ethi", dir: "ltr" },
-  // Hausa in Latin script; ha-Arab must not take its texts from here.
+  // Hausa in Latin script. Readers of ha-Arab don't get these texts.
   { tag: "ha", autonym: "Hausa", english: "Hausa", script: "Latn", dir: "ltr" },
   { tag: "yo", autonym: "Èdè Yorùbá", english: "Yoruba", script: "Latn", dir: "ltr" },
   { tag: "ig", autonym: "Asụsụ Igbo", english: "Igbo", script: "Latn", dir: "ltr" },
@@ -66,7 +66,10 @@ export const rightToLeftScripts: ReadonlySet<string> = new Set([
 
 export type PseudoKind = "XA" | "XB";
 
-/** Generated languages that test the layout: longer accented texts, and texts forced right to left. */
+/**
+ * Generated languages for testing the layout: longer accented texts, and texts forced right to
+ * left.
+ */
 export const pseudoLocales: ReadonlyMap<string, PseudoKind> = new Map([
   ["en-XA", "XA"],
   ["ar-XB", "XB"],
@@ -94,7 +97,9 @@ function join(...subtags: (string | undefined)[]): string {
   return subtags.filter(subtag => subtag !== undefined).join("-");
 }
 
-/** The tag itself and its less specific forms, the most specific first; empty when it is no tag. */
+/**
+ * The tag itself and its less specific forms, the most specific first. Empty for an invalid tag.
+ */
 export function languageParents(text: string): string[] {
   const tag = parseLanguageTag(text);
   if (!tag) return [];
@@ -126,7 +131,7 @@ export function languageFallbacks(tag: string): readonly string[] {
   return listed.get(tag)?.fallback ?? [];
 }
 
-/** The listed language that serves a tag. */
+/** The listed language that covers a tag, if any. */
 export function languageInfo(text: string): LanguageEntry | undefined {
   for (const parent of languageParents(text)) {
     const entry = listed.get(parent);
@@ -151,7 +156,7 @@ export function isRightToLeft(text: string): boolean {
   return textDirection(text) === "rtl";
 }
 
-/** The listed language that best serves the first preference that any of them serves. */
+/** Returns the best listed language for the first preference that has one. */
 export function matchPreferredLanguage(preferences: readonly string[]): string | undefined {
   for (const preference of preferences) {
     const parents = languageParents(preference);
@@ -166,7 +171,7 @@ export function matchPreferredLanguage(preferences: readonly string[]): string |
 
 export type LocalizedTexts = Readonly<Record<string, string>>;
 
-/** The key of the text to show to a reader of `tag`; any text is better than none. */
+/** Returns the key of the text to show to a reader of `tag`. Any text is better than none. */
 export function pickLocalizedKey(
   texts: LocalizedTexts | undefined,
   tag: string,
@@ -185,12 +190,15 @@ export function pickLocalized(texts: LocalizedTexts | undefined, tag: string): s
   return key === undefined ? undefined : texts?.[key];
 }
 
-/** Keeps the order of a value's characters apart from the direction of the text around it. */
+/**
+ * Isolates a value from the direction of the text around it, so that its characters keep their
+ * order.
+ */
 export function isolateDirection(text: string): string {
   return `\u2068${text}\u2069`;
 }
 
-/** Labels one after another, with arrows that point in the reading direction. */
+/** Joins labels with arrows that point in the reading direction. */
 export function joinPath(tag: string, labels: readonly string[]): string {
   return isRightToLeft(tag) ? labels.map(isolateDirection).join(" ← ") : labels.join(" → ");
 }

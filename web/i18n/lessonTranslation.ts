@@ -19,7 +19,7 @@ export interface LessonTranslation {
   formatVersion: typeof formatVersion;
   pack: { id: string; version: string };
   locale: string;
-  /** What was translated: the lesson's texts of `locale`, in the state that `revision` names. */
+  /** The lesson's texts that were translated: their language and the revision they had. */
   source: { locale: string; revision: string };
   status: LessonTranslationStatus;
   translators: TranslationPerson[];
@@ -37,7 +37,7 @@ export interface TranslationPerson {
   date?: string;
 }
 
-/** An error makes the file unusable; a warning asks its author to look again. */
+/** An error makes the file unusable. A warning is something that its author should check. */
 export interface TranslationProblem {
   level: "error" | "warning";
   code: string;
@@ -45,7 +45,7 @@ export interface TranslationProblem {
   detail?: string;
 }
 
-/** Reads a translation file and refuses it unless it fits the lesson. */
+/** Reads a translation file. Throws unless it fits the lesson. */
 export function loadLessonTranslation(
   bytes: Uint8Array,
   pack: LessonPack,
@@ -61,7 +61,7 @@ export function loadLessonTranslation(
   return { translation: value as LessonTranslation, warnings: problems };
 }
 
-/** The parsed content of a translation file, of which nothing else is known yet. */
+/** Parses a translation file, without validating its content. */
 export function readTranslationBytes(bytes: Uint8Array): unknown {
   if (bytes.length > largestFile) {
     throw new VornError(
@@ -82,7 +82,7 @@ export function readTranslationBytes(bytes: Uint8Array): unknown {
   }
 }
 
-/** Everything that is wrong with a translation, on its own and, when given, with its lesson. */
+/** Returns the problems of a translation. With a pack it also compares it with that lesson. */
 export function checkLessonTranslation(value: unknown, pack?: LessonPack): TranslationProblem[] {
   const problems = [...fileProblems(value)];
   if (pack && !problems.length) problems.push(...packProblems(value as LessonTranslation, pack));
@@ -255,14 +255,14 @@ function* translatedTextProblems(
   for (const name of lost(partName, original, text)) yield warning("NAME_CHANGED", name, key);
 }
 
-/** What the pattern finds in the original and not in the translation. */
+/** Returns what the pattern finds in the original but not in the translation. */
 function lost(pattern: RegExp, original: string, text: string): Set<string> {
   const mentions = (of: string) => new Set(Array.from(of.matchAll(pattern), match => match[1]!));
   const kept = mentions(text);
   return new Set([...mentions(original)].filter(mention => !kept.has(mention)));
 }
 
-/** Names the state of the texts under these keys: it changes whenever one of the texts does. */
+/** Returns a hash of the texts under these keys, which changes when one of them does. */
 export function sourceRevision(texts: ReadonlyMap<string, string>, keys: Iterable<string>): string {
   const lines = [...new Set(keys)]
     .filter(key => texts.has(key))
@@ -273,14 +273,14 @@ export function sourceRevision(texts: ReadonlyMap<string, string>, keys: Iterabl
     .slice(0, 16);
 }
 
-/** Shows the lesson in the translation's language too. */
+/** Adds the translation's language to the lesson. */
 export function applyLessonTranslation(pack: LessonPack, translation: LessonTranslation): void {
   const { locale, strings } = translation;
   if (!pack.manifest.locales.includes(locale)) pack.manifest.locales.push(locale);
   pack.locales.set(locale, new Map(Object.entries(strings)));
 }
 
-/** Takes an added language away again. The lesson's own ones stay. */
+/** Removes an added language from the lesson. Its own languages stay. */
 export function dropTranslationLocale(
   pack: LessonPack,
   tag: string,

@@ -7,7 +7,7 @@ import {
   placeholderPattern,
 } from "./languageTags.ts";
 
-/** `fallback` is never declared by a table: it is what a language without any texts gets. */
+/** No table declares `fallback`; it is the status of a language without any texts. */
 export const translationStatuses = ["verified", "needs-review", "partial", "fallback"] as const;
 export type TranslationStatus = (typeof translationStatuses)[number];
 
@@ -23,18 +23,18 @@ export interface InterfaceLocale {
   status: TranslationStatus;
   /** Marks the table that the others of its namespace translate. */
   role?: "source";
-  /** What a translation was made from; `revision` tells which state of the source texts. */
+  /** The language and the revision of the texts that were translated. */
   source?: { language: string; revision: string };
   translators: { name: string }[];
   reviewers: LocaleReviewer[];
   note?: string;
   updated: string;
-  /** Keys whose source text is right in this language too, for want of a confirmed term. */
+  /** Keys that keep the source text, because this language has no confirmed term. */
   keptInSource?: string[];
   strings: Record<string, string>;
 }
 
-/** The text under a key of the file, never a member that every object inherits. */
+/** Returns the table's text for a key. Unlike a plain lookup, it ignores inherited members. */
 export function tableText(table: InterfaceLocale, key: string): string | undefined {
   return Object.hasOwn(table.strings, key) ? table.strings[key] : undefined;
 }
@@ -58,7 +58,7 @@ export function hasControlCharacters(text: string): boolean {
   return controlCharacters.test(text);
 }
 
-/** Everything that is wrong with a translation of the source table; empty when it is sound. */
+/** Returns the problems of a translation of the source table. */
 export function validateInterfaceLocale(
   table: InterfaceLocale,
   source: InterfaceLocale,
@@ -121,8 +121,8 @@ function zip(plain: string, accented: string): [string, string][] {
 }
 
 /**
- * A made-up language with a text for every key: `XA` is accented and a third longer, `XB` runs from
- * right to left. A plain English text on the page is then one that never went through the tables.
+ * Generates a test language with a text for every key: `XA` is accented and a third longer, `XB`
+ * runs from right to left. Plain English on the page then shows a text that isn't in the tables.
  */
 export function pseudoLocalize(source: InterfaceLocale, kind: PseudoKind): InterfaceLocale {
   const strings = Object.entries(source.strings).map(([key, text]) => [
@@ -143,7 +143,7 @@ export function pseudoLocalize(source: InterfaceLocale, kind: PseudoKind): Inter
 }
 
 function pseudoText(text: string, kind: PseudoKind): string {
-  // Splitting at a capturing pattern leaves the placeholders' names at the odd places.
+  // Splitting at a pattern with a group puts the placeholders' names at the odd indices.
   const accented = text
     .split(placeholderPattern)
     .map((piece, i) =>
@@ -161,7 +161,7 @@ export interface TranslationState {
   status: TranslationStatus;
 }
 
-/** What `statusIndex` says of one table file. */
+/** Computes the entry of `statusIndex` for one table file. */
 export function tableState(table: InterfaceLocale, source: InterfaceLocale): TranslationState {
   const keys = Object.keys(source.strings);
   return {
@@ -171,7 +171,7 @@ export function tableState(table: InterfaceLocale, source: InterfaceLocale): Tra
   };
 }
 
-/** How far the shipped texts of a language are, without loading them. */
+/** How complete the shipped texts of a language are, without loading them. */
 export function translationStatus(tag: string, namespace: string): TranslationState {
   const stateOf = (language: string) => {
     const index = statusIndex as Record<string, Record<string, TranslationState>>;

@@ -5,7 +5,7 @@ export interface DigitSet {
   /** The signs for 0 to 9. */
   digits: readonly string[];
   decimal: string;
-  /** With the direction marks that the language writes before the sign. */
+  /** Includes the direction marks that the language puts before the sign. */
   minus: string;
   /** Stands between mantissa and exponent. */
   exponent: string;
@@ -17,7 +17,7 @@ const directionMarks = /^[\u200e\u200f\u061c]+$/;
 let numberLanguage = "en";
 let digitSet: DigitSet | undefined;
 
-/** The page's numbers are written as this language writes them, from now on. */
+/** Sets the language for writing the page's numbers. */
 export function setNumberLanguage(tag: string): void {
   const language = pseudoLocales.has(tag)
     ? primaryLanguage(tag)
@@ -28,8 +28,8 @@ export function setNumberLanguage(tag: string): void {
 }
 
 /**
- * The browser's knowledge of a language's numbers; nothing for a language that writes them like
- * English and for one that the browser doesn't know.
+ * Asks the browser how a language writes numbers. Returns undefined when it writes them like
+ * English or the browser doesn't know it.
  */
 export function detectNumberFormat(tag: string): DigitSet | undefined {
   try {
@@ -96,7 +96,7 @@ export function formatPrecision(x: number, digits: number): string {
   return localizeDigits(x.toPrecision(digits));
 }
 
-/** The shortest text that stands for exactly this number. */
+/** Formats a number with as many digits as it takes to represent it exactly. */
 export function formatPlainNumber(x: number): string {
   return localizeDigits(String(x));
 }

@@ -10,16 +10,16 @@ import { type InterfaceLocale, type TranslationStatus, tableText } from "./local
 export type TextParameters = Readonly<Record<string, string | number>>;
 
 export interface TextCatalogOptions {
-  /** The tags whose texts may serve a tag, the tag first. */
+  /** The tags whose texts a reader of the tag can read, the tag itself first. */
   parents?: (tag: string) => readonly string[];
-  /** Whether filled-in values need protection from the direction of the text around them. */
+  /** Whether filled-in values must be isolated from the direction of the text around them. */
   isolate?: (tag: string) => boolean;
   num?: (x: number) => string;
 }
 
 /**
- * The interface texts of one namespace in every language that has been registered. A text that a
- * language lacks comes from the next language of its chain, and from the source language at last.
+ * The interface texts of one namespace in every language that has been registered. A missing text
+ * comes from the next language in the chain, which ends with the source language.
  */
 export class TextCatalog {
   readonly namespace: string;
@@ -56,12 +56,12 @@ export class TextCatalog {
     return Object.keys(this.source.strings);
   }
 
-  /** The tags that texts are held for, the source language first. */
+  /** The registered languages, the source language first. */
   get languages(): string[] {
     return [...this.tables.keys()];
   }
 
-  /** Adds a language's texts, or replaces them. The table is trusted to be sound. */
+  /** Adds a language's texts, or replaces them. The table isn't validated. */
   register(table: InterfaceLocale): void {
     this.requireNamespace(table);
     const tag = canonicalLanguageTag(table.language);
@@ -85,7 +85,7 @@ export class TextCatalog {
     return this.catalog(tag) !== undefined;
   }
 
-  /** The languages that are asked for a text, in order. */
+  /** The languages in which a text is looked up, in order. */
   chain(tag: string): readonly string[] {
     let chain = this.chains.get(tag);
     if (!chain) {
@@ -115,7 +115,7 @@ export class TextCatalog {
     const origin = kept ? this.sourceLanguage : found.from;
     if (
       primaryLanguage(origin) !== primaryLanguage(shownLanguage) &&
-      // A short word may happen to be the same in both languages, and is then no foreign text.
+      // A short word may be the same in both languages; then it isn't marked as foreign.
       (kept || !this.ownTexts(shownLanguage).has(found.text))
     ) {
       recordTextOrigin(text, origin, kept ? "kept" : "fallback");
@@ -123,7 +123,7 @@ export class TextCatalog {
     return text;
   }
 
-  /** Every text that is written in the language of the tag. */
+  /** All texts written in the tag's language. */
   ownTexts(tag: string): ReadonlySet<string> {
     let texts = this.ownTextSets.get(tag);
     if (!texts) {
@@ -136,7 +136,7 @@ export class TextCatalog {
     return texts;
   }
 
-  /** The language that a page asked to be in `tag` is really shown in. */
+  /** The language in which a page for `tag` is actually shown. */
   shownLanguage(tag: string): string {
     const hasTexts = (member: string) =>
       Object.values(this.tables.get(member)?.strings ?? {}).some(text => text !== "");
@@ -159,7 +159,7 @@ export class TextCatalog {
   }
 }
 
-/** Fills in each placeholder that has a value; a value's own braces are left alone. */
+/** Fills in each placeholder that has a value. Braces within a value aren't placeholders. */
 export function fillPlaceholders(
   text: string,
   parameters: TextParameters,
@@ -184,13 +184,13 @@ export interface TextOriginEntry {
 
 const originLimit = 4000;
 
-// A screen reader must know the language of each text. Texts reach the page by many roads, so the
-// page remembers the foreign ones by what they say and marks the elements afterwards. The map's own
-// order is the order of use, the oldest first.
+// Screen readers need the language of each text. Many modules put texts on the page, so the texts
+// in other languages are remembered here by their content, and the elements are marked afterwards.
+// The map is in order of use, the least recent first.
 const origins = new Map<string, TextOriginEntry>();
 let shownLanguage = "en";
 
-/** The page is shown in this language now: what was foreign before needn't be any more. */
+/** Sets the page's language. Forgets the recorded texts, because they may no longer be foreign. */
 export function setShownLanguage(tag: string): void {
   if (tag === shownLanguage) return;
   shownLanguage = tag;
@@ -214,7 +214,7 @@ export function recordTextOrigin(
   if (origins.size > originLimit) origins.delete(origins.keys().next().value!);
 }
 
-/** Remembers those lesson texts, given with their languages, that aren't in the page's language. */
+/** Records the given lesson texts that aren't in the page's language. */
 export function markContentTexts(pairs: Iterable<readonly [text: string, lang: string]>): void {
   for (const [text, lang] of pairs) {
     if (primaryLanguage(lang) !== primaryLanguage(shownLanguage)) {

@@ -1,14 +1,14 @@
 import { type IDBPDatabase, type IDBPObjectStore, openDB } from "idb";
 
-/** A store that a database must have, with the options to create it by. */
+/** A store that a database must have, with the options for creating it. */
 export type DatabaseStore = readonly [name: string, options?: IDBObjectStoreParameters];
 
-/** How long opening a database may take; a browser can leave the request unanswered for ever. */
+/** The time limit for opening a database, because some browsers never answer the request. */
 const openMs = 5000;
 
 /**
- * Opens a browser database and sees to it that the stores exist. Databases have no fixed version:
- * whoever first needs a store adds it, and the others keep what they hold.
+ * Opens a browser database and creates missing stores. Databases have no fixed version: each new
+ * store raises it by one, and existing stores keep their content.
  */
 export async function openDatabase(
   name: string,
@@ -21,7 +21,8 @@ export async function openDatabase(
       if (!database.objectStoreNames.contains(store)) database.createObjectStore(store, options);
     }
   };
-  // another page may add a store of its own to the same new version, hence the second look
+  // checks again after an upgrade, because another page may have created that version with other
+  // stores
   let version: number | undefined;
   while (true) {
     const database = await opened(openDB(name, version, { upgrade }), patienceMs);
@@ -31,7 +32,9 @@ export async function openDatabase(
   }
 }
 
-/** The opened database, or a refusal once the time is up; an answer after that is closed again. */
+/**
+ * Returns the opened database. Rejects when the time is up, and closes a database that opens later.
+ */
 async function opened(opening: Promise<IDBPDatabase>, patienceMs: number): Promise<IDBPDatabase> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const refusal = new Promise<never>((_, reject) => {
@@ -48,8 +51,8 @@ async function opened(opening: Promise<IDBPDatabase>, patienceMs: number): Promi
 }
 
 /**
- * One request on one store, on a connection of its own. It resolves when the transaction is
- * complete, so what was written is then safe; after a failure everything is as it was before.
+ * Runs one request on one store, over its own connection. Resolves when the transaction is
+ * complete, so that written data is safe. A failure changes nothing.
  */
 export async function transact<Result, Mode extends "readonly" | "readwrite">(
   name: string,
@@ -64,7 +67,7 @@ export async function transact<Result, Mode extends "readonly" | "readwrite">(
     // a learner's work must outlast a dead battery, not only a closed page
     const transaction = database.transaction(declared[0], mode, { durability: "strict" });
     const request = action(transaction.store);
-    // a failed request ends the transaction, which then tells the reason
+    // a failed request aborts the transaction, and `done` rejects with the reason
     request.catch(() => {});
     await transaction.done;
     return await request;

@@ -8,12 +8,12 @@ import {
 } from "./project.ts";
 import type { ProjectStore } from "./projectStores.ts";
 
-/** What a device's own application offers for keeping bytes, in named slots. */
+/** The storage that a device's native application offers: bytes in named slots. */
 export interface NativeProjectBridge {
   save(content: { slot: string; data: string; sha256: string }): Promise<{
-    /** Of what the device has stored. */
+    /** The hash of the data that the device stored. */
     sha256: string;
-    /** Names this writing. */
+    /** Identifies this write. */
     generation?: unknown;
   }>;
   load(place: { slot: string }): Promise<{
@@ -26,7 +26,7 @@ export interface NativeProjectBridge {
   }>;
 }
 
-/** Where loaded bytes came from: `previous` when the latest writing was damaged. */
+/** Where loaded bytes came from: `previous` when the latest write was damaged. */
 export interface LoadInfo {
   readonly source: "current" | "previous" | null;
   readonly damaged: readonly unknown[];
@@ -34,12 +34,12 @@ export interface LoadInfo {
 }
 
 /**
- * The project store of a device's own application. Both sides confirm every transfer by its
- * SHA-256, and one operation begins only when the one before has ended.
+ * Stores projects through a device's native application. Every transfer is verified by its SHA-256,
+ * and operations run one after the other.
  */
 export class NativeProjectStore implements ProjectStore {
   readonly plugin: NativeProjectBridge;
-  /** How the current project was last found. */
+  /** Details of the last load of the current project. */
   lastLoad: LoadInfo = { source: null, damaged: [], generation: null };
   private queue: Promise<unknown> = Promise.resolve();
 
@@ -47,7 +47,7 @@ export class NativeProjectStore implements ProjectStore {
     this.plugin = plugin;
   }
 
-  /** Runs the operation behind all earlier ones, whether they succeed or not. */
+  /** Runs the operation after all earlier ones, whether they succeed or not. */
   run<Result>(operation: () => Promise<Result>): Promise<Result> {
     const result = this.queue.then(operation);
     this.queue = result.catch(() => {});

@@ -9,14 +9,14 @@ interface SavedFile {
   type: string;
 }
 
-/** What the applications that carry the pages put into their global scope. */
+/** The globals that native applications provide to the pages. */
 interface HostScope {
   /** The desktop host. */
   readonly VornNative?: {
     readonly store?: NativeProjectBridge;
     saveFile(file: SavedFile): Promise<unknown>;
   };
-  /** The phone shell, which may also be present where it doesn't run as an application. */
+  /** The phone shell, which may also exist outside a native application. */
   readonly VornShell?: {
     isNativePlatform(): boolean;
     readonly plugins?: readonly { readonly name: string }[];
@@ -24,16 +24,16 @@ interface HostScope {
   };
 }
 
-/** How long a browser may take to read a download; it doesn't tell when it has. */
+/** How long a download's data stays available. Browsers don't report when they have read it. */
 const downloadMs = 10000;
 
-/** Whether the page runs inside a device's own application. */
+/** Whether the page runs inside a native application. */
 export function isNativeApp(scope: object = globalThis): boolean {
   const { VornNative, VornShell } = scope as HostScope;
   return VornNative !== undefined || VornShell?.isNativePlatform() === true;
 }
 
-/** The device's own store for saved work, where there is one. */
+/** Returns the native application's store for saved work, if it has one. */
 export function nativeProjectBridge(scope: object = globalThis): NativeProjectBridge | undefined {
   const { VornNative, VornShell: shell } = scope as HostScope;
   if (VornNative?.store) return VornNative.store;
@@ -41,7 +41,7 @@ export function nativeProjectBridge(scope: object = globalThis): NativeProjectBr
   if (!shell.plugins?.some(plugin => plugin.name === "ProjectStore")) return undefined;
   const call = (method: string) => (argument: object) =>
     shell.callPlugin("ProjectStore", method, argument);
-  // the plugin's answers are the store's
+  // the plugin's methods return what the store's do
   return { save: call("save"), load: call("load") } as NativeProjectBridge;
 }
 

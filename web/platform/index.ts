@@ -1,4 +1,4 @@
-// What the pages take of the device they run on. What isn't named here is this folder's own.
+// The public interface of this folder.
 
 export {
   installCoreServices as installWebPlatform,

@@ -7,13 +7,13 @@ import type { ProjectStore } from "./projectStores.ts";
 
 export interface Migration {
   readonly status: "already" | "native-newer" | "nothing" | "invalid" | "migrated";
-  /** Why the project is invalid, or the SHA-256 under which the device has it. */
+  /** Why the project is invalid, or the SHA-256 of the migrated project. */
   readonly detail?: string;
 }
 
 /**
- * Moves a project that was saved before the device had a store of its own, once per device. The
- * browser's copy stays. Nothing is marked as done after a failure, so the next start tries again.
+ * Copies a project from the browser's storage to the native store, once per device. The browser's
+ * copy stays. A failed migration isn't marked as done, so the next start tries again.
  */
 export async function migrateToNativeStore(
   browser: Pick<ProjectStore, "load">,

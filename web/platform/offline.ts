@@ -7,7 +7,8 @@ import {
 
 export type { DownloadResult, OfflineCallbacks, OfflineStatus } from "./offlineWorker.ts";
 
-// The pages have no service worker yet. Everything that needs one answers for a page without it.
+// The pages have no service worker yet, so functions that need one behave as if it weren't
+// installed.
 
 const worker = new OfflineWorker();
 const packCache = "vornalis-packs";
@@ -17,7 +18,7 @@ export function offlineSupported(_scope: object = globalThis): boolean {
   return false;
 }
 
-/** Resolves with whether a worker keeps the pages from now on. */
+/** Registers the service worker. Resolves to false when that isn't possible. */
 export async function registerOffline(callbacks: OfflineCallbacks): Promise<boolean> {
   return offlineSupported() && worker.register(callbacks);
 }
@@ -26,7 +27,10 @@ export async function offlineStatus(): Promise<OfflineStatus> {
   return offlineSupported() ? worker.status() : { state: "none" };
 }
 
-/** Has the worker keep the whole application; `report` learns of the files done and in total. */
+/**
+ * Lets the worker cache the whole application. Calls `report` with the numbers of cached and of all
+ * files.
+ */
 export async function downloadForOffline(
   report: (done: number, total: number) => void,
 ): Promise<DownloadResult> {
@@ -37,12 +41,12 @@ export async function checkForUpdate(): Promise<"none" | "offline" | "update" | 
   return offlineSupported() ? worker.checkForUpdate() : "none";
 }
 
-/** Reloads the page, with a waiting new version where there is one. */
+/** Reloads the page, and switches to a new version if one is waiting. */
 export function applyUpdate(): void {
   if (!offlineSupported() || !worker.switchToWaiting(() => location.reload())) location.reload();
 }
 
-/** The address paths of the lessons that are kept on the device. */
+/** The URL paths of the lessons cached on the device. */
 export async function cachedPackPaths(): Promise<Set<string>> {
   if (!offlineSupported()) return new Set();
   const cache = await caches.open(packCache);
@@ -57,7 +61,10 @@ export async function removeOffline(): Promise<void> {
   if (offlineSupported()) await worker.remove();
 }
 
-/** Fetches the addresses one by one past the browser's own cache, for a worker to keep. */
+/**
+ * Fetches the addresses one after the other, revalidating the browser's cache, so that a worker can
+ * cache them.
+ */
 export async function fetchAll(
   addresses: Iterable<string>,
   report: (saved: number, failed: number) => void,
@@ -78,7 +85,7 @@ export async function fetchAll(
   return { saved, failed };
 }
 
-/** How much of the browser's room the pages use, as far as the browser tells. */
+/** The storage that the pages use and may use, if the browser reports it. */
 export async function storageEstimate(): Promise<
   { usage: number; quota: number; persisted: boolean } | undefined
 > {
@@ -89,7 +96,7 @@ export async function storageEstimate(): Promise<
   return { usage, quota, persisted: (await storage.persisted?.()) ?? false };
 }
 
-/** Asks the browser not to clear the pages' data when room runs out. */
+/** Asks the browser not to clear the pages' data when storage runs out. */
 export async function requestPersistence(): Promise<boolean> {
   const storage: Partial<StorageManager> | undefined = navigator.storage;
   return (await storage?.persist?.()) ?? false;

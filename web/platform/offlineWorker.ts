@@ -1,7 +1,7 @@
 export interface OfflineCallbacks {
   /** A new version is installed and waits. */
   update(): void;
-  /** A worker now serves the page. */
+  /** A worker now controls the page. */
   ready(): void;
 }
 
@@ -22,7 +22,7 @@ export interface DownloadResult {
   readonly kept: number;
 }
 
-/** What the worker answers to a request for its status or for a download. */
+/** The worker's reply to a status or download request. */
 interface WorkerReply {
   readonly version?: string;
   readonly files?: number;
@@ -57,7 +57,7 @@ export class OfflineWorker {
       const watch = () => {
         const { installing } = registration;
         installing?.addEventListener("statechange", () => {
-          // the very first worker is no update
+          // the first installation isn't an update
           if (installing.state === "installed" && serviceWorker.controller) callbacks.update();
         });
       };
@@ -112,7 +112,7 @@ export class OfflineWorker {
     return registration.waiting ? "update" : "current";
   }
 
-  /** Hands the page to a waiting new version and calls `then`; false when none waits. */
+  /** Activates a waiting new version, then calls `then`. Returns false when none is waiting. */
   switchToWaiting(then: () => void): boolean {
     const waiting = this.registration?.waiting;
     if (!waiting) return false;
@@ -121,7 +121,7 @@ export class OfflineWorker {
     return true;
   }
 
-  /** Drops the kept application and every worker. */
+  /** Deletes the cached application and unregisters every worker. */
   async remove(): Promise<void> {
     for (const name of await caches.keys()) {
       if (name.startsWith(shellCaches)) await caches.delete(name);
@@ -137,8 +137,8 @@ export class OfflineWorker {
 }
 
 /**
- * Asks a worker and gives the first reply that `accept` makes something of, or undefined once the
- * worker has been silent for `timeout` ms.
+ * Sends a worker a request. Resolves to the first defined result of `accept` for its replies, or to
+ * undefined when no reply comes for `timeout` ms.
  */
 export function askWorker<Answer>(
   worker: Pick<ServiceWorker, "postMessage">,

@@ -9,7 +9,7 @@ import { canonicalLanguageTag } from "../i18n/languageTags.ts";
 
 /** The learner's work on one lesson, with the lesson itself. */
 export interface ProjectRecord {
-  /** Records of version 1 know no builder. */
+  /** Records of version 1 have no builder. */
   version: 1 | 2;
   savedAt: string;
   pack: Uint8Array;
@@ -25,13 +25,13 @@ export interface ProjectRecord {
   translations?: string[];
 }
 
-/** What a project keeps of a builder or design editor. */
+/** The saved state of a builder or design editor. */
 export interface BuilderState {
-  /** Any JSON value: whether it is a design for this lesson is for the editor to say. */
+  /** Any JSON value. The editor checks whether it is a design for the lesson. */
   design: unknown;
   challenges: Record<string, ChallengeState>;
   mode: "build" | "guided";
-  /** The last run's figures; null where there was no finite one. */
+  /** The last run's results; null for a value that wasn't finite. */
   results?: Record<string, number | null>;
   view?: "2d" | "3d";
 }
@@ -47,21 +47,21 @@ export const projectFormatVersion = 1;
 const maxPackBytes = 26214400;
 const maxDesignLength = 200000;
 const maxResults = 40;
-/** A project takes the newest along; the device's library keeps them all. */
+/** A project contains only the newest ones; the device's library keeps all. */
 export const maxProjectTranslations = 20;
 const maxTranslationLength = 1048576;
-/** The slow processes of some lessons are played faster than others ever can. */
+/** Speeds above 8 that lessons with slow processes offer. */
 const fastSpeeds = [10, 60, 300];
 const keyPattern = /^[a-z][a-z0-9_]{0,63}$/;
 
-/** A project as the bytes of its file, which a device's store keeps as well. */
+/** Encodes a project for its file and for native stores. */
 export function encodeProject(record: ProjectRecord): Uint8Array<ArrayBuffer> {
   const project = { ...record, pack: toBase64(record.pack) };
   const envelope = { format: projectFormat, version: projectFormatVersion, project };
   return encodeUtf8(JSON.stringify(envelope));
 }
 
-/** The project in these bytes; only `validateProject` says whether it is a sound one. */
+/** Decodes a project. The result must still be checked with `validateProject`. */
 export function decodeProject(bytes: Uint8Array): object {
   const envelope: unknown = JSON.parse(decodeUtf8(bytes));
   if (!isRecord(envelope) || envelope.format !== projectFormat) {
@@ -79,15 +79,15 @@ export function decodeProject(bytes: Uint8Array): object {
 
 export const toBase64 = base64Encode;
 
-/** Unlike the strict reading of documents this one allows for line breaks and missing padding. */
+/** Decodes base64. Unlike `base64Decode`, it allows line breaks and missing padding. */
 export function fromBase64(text: string): Uint8Array<ArrayBuffer> {
   const joined = text.replace(/[\t\n\f\r ]+/g, "");
   return base64Decode(joined.padEnd(Math.ceil(joined.length / 4) * 4, "="));
 }
 
 /**
- * A normalised copy of a project from a database, a device or a file. Whatever else the record
- * holds is dropped; one that doesn't follow the rules is refused with the first that it breaks.
+ * Returns a normalised copy of a project from a database, a native store or a file, without unknown
+ * members. Throws for the first invalid member.
  */
 export function validateProject(record: unknown): ProjectRecord {
   if (!isRecord(record)) throw refusal("not an object");
@@ -190,7 +190,6 @@ function isFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value);
 }
 
-/** Also of an object that has no text of its own. */
 function asText(value: unknown): string {
   return typeof value === "object" ? JSON.stringify(value) : String(value);
 }

@@ -3,7 +3,9 @@ import type { ProjectRecord } from "./project.ts";
 
 /** Keeps the one current project of this device. */
 export interface ProjectStore {
-  /** Resolves when the project is safe; after a failure the one before is still there. */
+  /**
+   * Resolves when the project is safely stored. After a failure the previous one is still there.
+   */
   save(record: ProjectRecord): Promise<void>;
   /** The saved project, still to be validated, or undefined. */
   load(): Promise<unknown>;
@@ -27,7 +29,7 @@ export class IndexedDbProjectStore implements ProjectStore {
   }
 }
 
-/** A lesson opens without its kept translations rather than wait longer for the database. */
+/** After this time a lesson opens without its stored translations. */
 const translationsMs = 1000;
 const translations = ["vornalis-translations", "translations"] as const;
 

@@ -1,8 +1,8 @@
 export type SaveState = "clean" | "dirty" | "saving" | "saved" | "error";
 
 /**
- * Tells whether the learner's latest change is safe. Changes are counted, so saves may end in any
- * order: neither a late success nor a late failure of an old one speaks for newer work.
+ * Tracks whether the learner's latest change is saved. Every save belongs to a revision, so saves
+ * may end in any order without an old one changing the state of newer work.
  */
 export class SaveTracker {
   /** The number of changes so far. */
@@ -28,14 +28,14 @@ export class SaveTracker {
     this.error = undefined;
   }
 
-  /** The open work is what the store holds. */
+  /** Called when the open work equals the stored work. */
   stored(): void {
     this.untouched = false;
     this.confirmed = this.revision;
     this.error = undefined;
   }
 
-  /** Begins a save and gives the revision that it is about. */
+  /** Begins a save and returns its revision. */
   begin(): number {
     this.pending.add(this.revision);
     return this.revision;

@@ -16,12 +16,12 @@ const noticeTexts = {
 };
 
 /**
- * Fits a page into a device's own application: its file chooser offers every file, no link leads
- * out, and the first visit begins with a notice. Elsewhere the page stays as it is.
+ * Adapts a page to a native application: its file chooser offers every file, external links don't
+ * open, and the first visit begins with a notice. Does nothing in a browser.
  */
 export function prepareNativeShell(): void {
   if (!isNativeApp() || window.parent !== window) return;
-  // these choosers know no file type by our extensions and would offer nothing
+  // native file choosers don't know our file extensions and would offer no files
   for (const input of document.querySelectorAll<HTMLInputElement>("input[type=file]")) {
     input.accept = "";
   }
@@ -62,7 +62,7 @@ function showNotice(): void {
   dialog.showModal();
 }
 
-// Where the storage is full or forbidden, the notice simply comes again at the next start.
+// Without storage the notice appears again at the next start.
 
 function noticeSeen(): boolean {
   try {

@@ -26,37 +26,37 @@ export interface BuilderRunContext {
   registry: EngineRegistry;
 }
 
-/** Why an engine did not take a design, or stopped; the code is the engine's own. */
+/** Why an engine refused a design or stopped. The code is the engine's own. */
 export interface EngineRefusal {
   code: string;
   message: string;
 }
 
-/** What an engine's client threw as the engine said it; anything else is thrown on. */
+/** Returns the engine's own code and message; rethrows any other error. */
 export function engineRefusal(thrown: unknown): EngineRefusal {
   // a pack without an engine for its experiment is no fault of the design
   if (!(thrown instanceof VornError) || thrown.code === "ENGINE_UNDECLARED") throw thrown;
   return { code: engineErrorCode(thrown.code), message: thrown.message };
 }
 
-/** The findings of a design that failed its first check. */
+/** Returns the issue list of a design that can't be read. */
 export function invalidDesign(detail: string, parts: string[] = []): BuilderIssue[] {
   return [{ severity: "error", code: "invalid_design", parts, detail }];
 }
 
-/** Parts, wires and joints of a learner's design are named in this way, in one id space. */
+/** Whether the value can be an id. Parts, wires and joints of a design may not share one. */
 export function isDesignId(id: unknown): id is string {
   return typeof id === "string" && id.length <= 24 && /^[a-z][a-z0-9]*$/.test(id);
 }
 
-/** The first member of `value` that isn't among the `known` ones. */
+/** Returns the name of the first member of `value` that isn't among the `known` ones. */
 export function unknownField(value: object, known: readonly string[]): string | undefined {
   return Object.keys(value).find(key => !known.includes(key));
 }
 
 /**
- * The lesson for a run of the learner's own design, which has no parameters and no expected results.
- * What refers to a parameter (the scene, the end of the run) has the parameter's default instead.
+ * Returns the lesson without parameters and expected results, for a run of the learner's own
+ * design. References to a parameter become the parameter's default.
  */
 export function withoutParameters(pack: LessonPack): LessonPack {
   const { scene, experiment } = pack;

@@ -2,7 +2,7 @@ import { messageOf } from "../protocol/error.ts";
 import { validateAgainstSchema } from "../protocol/schema.ts";
 import { type DesignDocument, designKinds } from "./kinds.ts";
 
-/** Why an object is no design of its kind; null for a valid one. `location` names it in the answer. */
+/** Returns why a design is invalid, or null. `location` names the design in the message. */
 export function designFault(design: DesignDocument, location = "design"): string | null {
   try {
     validateAgainstSchema(design, "design", location);
@@ -14,8 +14,8 @@ export function designFault(design: DesignDocument, location = "design"): string
 }
 
 /**
- * What keeps a design from being used in an editor that began with `start`: a fault of its own, or
- * every difference that the editor's options don't allow. Its author may change anything.
+ * Returns why a design can't be used in an editor that began with `start`: its own first fault, or
+ * every change that the editor's options don't allow. An author may change anything.
  */
 export function designProblems(
   start: DesignDocument,

@@ -24,13 +24,13 @@ const kinds = {
 export type DesignKind = keyof typeof kinds;
 type RulesOf = typeof kinds;
 
-/** A kind's design. */
+/** The design type of each kind. */
 export type DesignOf = {
   [Kind in DesignKind]: RulesOf[Kind] extends DesignKindRules<infer Design, infer _>
     ? Design
     : never;
 };
-/** What a lesson says of a kind's editor. */
+/** The editor options of each kind. */
 export type EditorOptionsOf = {
   [Kind in DesignKind]: RulesOf[Kind] extends DesignKindRules<infer _, infer Options>
     ? Options
@@ -42,12 +42,12 @@ export type DesignDocument = DesignOf[DesignKind];
 
 export const designKindNames = Object.keys(kinds) as readonly DesignKind[];
 
-/** The rules by kind; a name that comes from a file may be none. */
+/** The rules by kind. A kind that comes from a file may be unknown. */
 export const designKinds: ReadonlyMap<string, DesignKindRules<DesignDocument>> = new Map(
   Object.entries(kinds) as [string, DesignKindRules<DesignDocument>][],
 );
 
-/** The rules of a kind that must exist; an unknown one is refused. */
+/** Returns a kind's rules. Throws when the kind is unknown. */
 export function designKindRules(kind: string): DesignKindRules<DesignDocument> {
   const rules = designKinds.get(kind);
   if (!rules) throw new VornError("DESIGN_KIND", `unknown design kind '${kind}'`);

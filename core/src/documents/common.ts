@@ -19,7 +19,7 @@ export function isParamRef(value: unknown): value is ParamRef {
   return typeof value === "object" && value !== null && Object.hasOwn(value, "$param");
 }
 
-/** What a reference makes of its parameter's value. */
+/** The value of a reference, given its parameter's value. */
 export function throughBinding({ scale = 1, offset = 0 }: ParamRef, value: number): number {
   return value * scale + offset;
 }
@@ -121,7 +121,7 @@ export const shared = {
   ),
 } satisfies Members;
 
-/** A list of objects whose members something else checks. */
+/** A list of objects whose members are checked elsewhere. */
 export const objects = (maxItems: number, minItems = 0) => listOf(anyObject, minItems, maxItems);
 export const ids = (maxItems: number) => setOf(ref("id"), 0, maxItems);
 /** The values among which a learner may choose. */

@@ -10,11 +10,16 @@
  */
 export class ConductanceSolver {
   private readonly size: number;
-  /** Row by row: what joins the places; after `factorize` the share of k that i takes, at (i, k). */
+  /**
+   * The conductances between places, row by row. After `factorize`, (i, k) holds the share of k
+   * that i takes.
+   */
   private readonly between: Float64Array;
-  /** What joins each place to known potentials. */
+  /** The conductance from each place to known potentials. */
   private readonly known: Float64Array;
-  /** The sum of what joins each place to those that are eliminated after it. */
+  /**
+   * The sum of the conductances from each place to known potentials and to places eliminated later.
+   */
   private readonly total: Float64Array;
 
   constructor(size: number) {

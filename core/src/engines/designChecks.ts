@@ -26,12 +26,23 @@ export function requireList(list: unknown, name: string): void {
   if (!Array.isArray(list)) refuseDesign(`'${name}' must be a list`, name);
 }
 
+/** Refuses a member that isn't a list, or one that is longer than its limit. */
+export function requireLists<Name extends string>(
+  lists: Readonly<Record<Name, readonly unknown[]>>,
+  limits: Readonly<Record<NoInfer<Name>, number>>,
+): void {
+  for (const name of Object.keys(lists) as Name[]) {
+    requireList(lists[name], name);
+    requireAtMost(limits[name], lists[name].length, name);
+  }
+}
+
 /** Refuses more elements than the engine takes; `place` is the list that holds them. */
 export function requireAtMost(limit: number, count: number, name: string, place = name): void {
   if (count > limit) refuseDesign(`more than ${limit} ${name}`, place, "limit_exceeded");
 }
 
-/** Takes an element's id for its namespace; one that is no id or is taken already gets `refusal`. */
+/** Adds an element's id to `taken`. Refuses an invalid or taken id with the message `refusal`. */
 export function takeId(
   taken: Set<string>,
   element: { id: string },
@@ -50,7 +61,10 @@ export interface ElementValues {
   applyTo(id: string): boolean;
 }
 
-/** Looks a value key, "name" or "name:element", up in what an engine reports for a design. */
+/**
+ * Finds the unit of a value key, which is "name" or "name:element". Returns null for an unknown
+ * key.
+ */
 export function findValueUnit(
   key: string,
   totals: ReadonlyMap<string, string>,
@@ -64,7 +78,7 @@ export function findValueUnit(
   return unit === undefined ? null : { unit };
 }
 
-/** A table of units by name; names come from files, so a plain object won't do. */
+/** A table of units by name; a map, because names come from files. */
 export function unitTable(units: Readonly<Record<string, string>>): ReadonlyMap<string, string> {
   return new Map(Object.entries(units));
 }

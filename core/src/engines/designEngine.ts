@@ -7,7 +7,7 @@ import type {
 } from "../protocol/messages.ts";
 import { platform } from "../protocol/platform.ts";
 
-/** The frame of the engines that read a pack's design: the checks that open every `init`. */
+/** Base class of the engines that read a pack's design. Runs the checks that open every `init`. */
 abstract class DesignEngine<Design extends object> extends Engine {
   protected abstract readonly integrator: string;
   /** The refusal of any other integrator. */
@@ -18,7 +18,10 @@ abstract class DesignEngine<Design extends object> extends Engine {
 
   /** Validates the design and builds the model; `dt` is set already. */
   protected abstract build(design: Design, payload: InitPayload): { bodyCount: number };
-  /** Refuses a time step the engine cannot take; most take it as the experiment bounds it. */
+  /**
+   * Refuses a time step the engine cannot take; most accept whatever the experiment's schema
+   * allows.
+   */
   protected checkTimestep(_dt: number): void {}
 
   protected override load(payload: InitPayload): { bodyCount: number } {
@@ -46,13 +49,13 @@ abstract class DesignEngine<Design extends object> extends Engine {
   }
 }
 
-/** A design engine whose answer never changes after `init`: its ticks only count. */
+/** A design engine that solves the design once, at `init`. Its ticks only count. */
 export abstract class StaticDesignEngine<Design extends object> extends DesignEngine<Design> {
   protected override readonly integrator = "static";
 
   private solved: object = {};
 
-  /** Solves a design for what the engine answers to every step; the same objects serve them all. */
+  /** Solves a design. Every later reply shares the returned objects. */
   protected abstract solve(design: Design): { values: DesignValueMap; design: DesignReport };
 
   protected override build(design: Design): { bodyCount: number } {
@@ -84,15 +87,20 @@ export abstract class StaticDesignEngine<Design extends object> extends DesignEn
   }
 }
 
-/** A design engine that goes through time, one tick after the other. */
+/** A design engine that simulates a run tick by tick. */
 export abstract class RunningDesignEngine<Design extends object> extends DesignEngine<Design> {
-  /** Refuses a run of so many ticks that it would be longer than the engine allows. */
+  /** Throws when a run of this many ticks is longer than the engine allows. */
   protected abstract checkRunLength(ticks: number): void;
-  /** One tick; `live` holds what the learner sets. A tick that is refused counts all the same. */
+  /**
+   * Advances one tick. `live` holds the inputs set by the learner. A tick that throws still counts.
+   */
   protected abstract advanceTick(live: StepPayload["inputs"]): void;
   /** The run's part of a snapshot, one member. */
   protected abstract saveRun(): object;
-  /** Goes on from what `saveRun` gave; false, and nothing changed, when it isn't of that tick. */
+  /**
+   * Restores what `saveRun` returned. Returns false, and changes nothing, when it isn't from that
+   * tick.
+   */
   protected abstract restoreRun(saved: Record<string, unknown>, tick: number): boolean;
 
   protected override advance(ticks: number, { inputs }: StepPayload): void {
@@ -124,7 +132,7 @@ export function requireTimestepUpTo(longest: number, dt: number): void {
   );
 }
 
-/** Refuses a run longer than so many seconds; `sentence` is what is said of it before the limit. */
+/** Refuses a run longer than `seconds`. The message is `sentence` followed by the limit. */
 export function requireRunWithin(seconds: number, ticks: number, dt: number, sentence: string) {
   if (ticks <= Math.floor(seconds / dt + 1e-9)) return;
   throw new EngineError("limit_exceeded", `${sentence} at most ${seconds} s`);
@@ -135,7 +143,7 @@ export function refuseDesign(message: string, place: string, code = "invalid_des
   throw new EngineError(code, message, `design/${place}`);
 }
 
-/** Whether a text can name an element of a design. */
+/** Whether a value can be the id of an element of a design. */
 export function isDesignId(value: unknown): value is string {
   return isIdentifier(value) && value.length <= 64;
 }

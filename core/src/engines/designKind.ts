@@ -12,7 +12,7 @@ export interface DesignKindRules<Design = object, Options = object> {
   readonly schema: Members;
   /** Throws the `EngineError` with which the engine would refuse this design. */
   validate(design: Design): void;
-  /** `validate`, and a refusal of a valid design that has no solution. */
+  /** Like `validate`, but also throws for a valid design that has no solution. */
   solvable(design: Design): void;
   /**
    * The unit of a value that the engine reports for this design, or null when it reports no such
@@ -64,14 +64,14 @@ export interface LiveInput {
   max?: number;
 }
 
-/** Takes a problem's code, its message and the JSON pointer of its place in the design. */
+/** Receives a problem's code, its message and its JSON pointer in the design. */
 export type ProblemReport = (code: string, message: string, pointer: string) => void;
 
 type List = readonly unknown[] | undefined;
 
-/** Takes what is wrong with the options of one editor. */
+/** Collects the problems of one editor's options. */
 export interface OptionsReview {
-  /** `pointer` leads to the fault from the options. */
+  /** `pointer` is the fault's JSON pointer within the options. */
   refuse(message: string, pointer?: string): void;
   /** Every id of the option `list` must be one of the items; `what` names them in the message. */
   known(
@@ -80,7 +80,7 @@ export interface OptionsReview {
     items: readonly { id: string }[] | undefined,
     what: string,
   ): void;
-  /** Operations that choose among values need every list of them. */
+  /** Reports allowed operations that choose from values but lack one of their lists. */
   needs<Operation extends string>(
     allowed: readonly Operation[],
     needs: readonly [operation: Operation, what: string, ...lists: List[]][],

@@ -3,7 +3,7 @@
  * An edit is described by sentences, one per difference that the lesson's task doesn't allow.
  */
 
-/** Whether two members are alike: by their compact JSON text, an absent one counting as null. */
+/** Whether two members have the same JSON text. An absent one counts as null. */
 export function sameValue(a: unknown, b: unknown): boolean {
   return a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 }
@@ -23,12 +23,12 @@ export function frozenMemberProblems<T extends object>(
   return frozen.filter(name => !sameValue(own(lesson, name), own(edited, name))).map(memberProblem);
 }
 
-/** The refusal of a change to a member that no operation of an editor covers. */
+/** The sentence about a member that no editor may change. */
 export function memberProblem(name: string): string {
   return `'${name}' cannot be changed in the editor`;
 }
 
-/** Whether the task offers a number, up to rounding in its last places; no list offers nothing. */
+/** Whether the offered numbers include this one, within a relative tolerance of 1e-9. */
 export function offers(offered: readonly number[] | undefined, value: unknown): boolean {
   return (
     typeof value === "number" &&
@@ -36,12 +36,11 @@ export function offers(offered: readonly number[] | undefined, value: unknown): 
   );
 }
 
-/** Whether there is anything to choose from. */
 export function isOffered(list: readonly unknown[] | undefined): boolean {
   return list !== undefined && list.length > 0;
 }
 
-/** Like `offers`, with the same slack for large numbers as for small ones. */
+/** Like `offers`, with an absolute tolerance of 1e-9. */
 export function offersWithin1e9(offered: readonly number[] | undefined, value: unknown): boolean {
   return (
     typeof value === "number" && (offered ?? []).some(entry => Math.abs(value - entry) <= 1e-9)
@@ -54,7 +53,7 @@ export function insideArea(area: readonly number[], x: number, y: number): boole
   return x >= x0 - 1e-9 && x <= x1 + 1e-9 && y >= y0 - 1e-9 && y <= y1 + 1e-9;
 }
 
-/** The elements of a list by id; ids come from files, so a plain object won't do. */
+/** The elements of a list by id; a map, because ids come from files. */
 export function byId<T extends { id: string }>(elements: readonly T[] | undefined): Map<string, T> {
   return new Map((elements ?? []).map(element => [element.id, element]));
 }

@@ -1,6 +1,6 @@
 /**
- * A square matrix taken apart once, by Gaussian elimination with partial pivoting, and solved for
- * any number of right-hand sides. The storage belongs to the object and serves every `factor`.
+ * The LU factors of a square matrix, with partial pivoting. They solve any number of right-hand
+ * sides, and every call of `factor` reuses their storage.
  */
 export class LuFactors {
   /** The sign of the determinant of the matrix factored last. */
@@ -15,8 +15,8 @@ export class LuFactors {
   }
 
   /**
-   * Factors a matrix that is dense, row by row. Answers -1, or the column whose largest remaining
-   * entry doesn't exceed the threshold (or isn't a number): the matrix is as good as singular.
+   * Factors a dense matrix, given row by row. Returns -1, or for a nearly singular matrix the
+   * column whose largest remaining entry doesn't exceed the threshold (or isn't a number).
    */
   factor(matrix: Float64Array, threshold: number): number {
     const { lu, rows, size } = this;
@@ -37,7 +37,8 @@ export class LuFactors {
         this.sign = -this.sign;
       }
 
-      // the multipliers stay where they made zeros; in a network most rows have a zero already
+      // the multipliers are stored in place of the zeros; in a network most entries are already
+      // zero
       for (let row = k + 1; row < size; row++) {
         const factor = lu[row * size + k]! / pivot;
         if (factor === 0) continue;
@@ -82,8 +83,8 @@ export class LuFactors {
 }
 
 /**
- * Solves matrix · x = rhs once. A column that makes the matrix singular by the threshold is handed to
- * `singular`, which knows what that unknown stands for and throws.
+ * Solves matrix · x = rhs once. When the matrix is singular by the threshold, calls `singular` with
+ * the column of the undetermined unknown.
  */
 export function solveLinear(
   matrix: Float64Array,

@@ -5,14 +5,13 @@ export function roundReading(value: number): number {
   return Math.round(value * 1e9) / 1e9 + 0;
 }
 
-/** A tick's time, or −1 for the tick −1 of what never happened. */
+/** A tick's time in seconds. The tick −1, which means "never", gives −1. */
 export function secondsOf(tick: number, dt: number): number {
   return tick < 0 ? -1 : roundReading(tick * dt);
 }
 
 /**
- * The values of a run by key. A run reads the same ones at every tick, so their keys are put
- * together once.
+ * Reads the values of a run by key. The keys are built once, because every tick has the same ones.
  */
 export class Readings<Moment> {
   private readonly keys: string[] = [];
@@ -25,7 +24,7 @@ export class Readings<Moment> {
     return this;
   }
 
-  /** Takes over the readings of something that is a part of each moment. */
+  /** Adds the readings of a part of each moment. */
   include<Part>(readings: Readings<Part>, part: (now: Moment) => Part): this {
     readings.readers.forEach((read, i) => {
       this.add(readings.keys[i]!, now => read(part(now)));

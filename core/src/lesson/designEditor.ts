@@ -49,7 +49,7 @@ export interface DesignGoal {
   tolerance?: number;
 }
 
-/** Whole top-level members that take the place of the design's own. */
+/** Top-level members that replace the design's own as a whole. */
 export type DesignPatch = Record<string, unknown>;
 
 const id = ref("id");
@@ -82,12 +82,15 @@ export const designEditorDefinitions: Members = {
     },
     { hintKey: key },
   ),
-  // the patched design is checked as a whole, so the parts may have any form here
+  // the patched design is validated as a whole, so the members are hardly checked here
   designPatch: { ...(closed({}, patchMembers()) as object), minProperties: 1 },
   ...Object.assign({}, ...Array.from(designKinds.values(), ({ editing }) => editing.schema)),
 };
 
-/** What a patch may hold for some kind; where two kinds share a name, either form will do. */
+/**
+ * The members that patches of any kind may have. Where two kinds share a name, both forms are
+ * allowed.
+ */
 function patchMembers(): Members {
   const forms = new Map<string, JsonSchema[]>();
   for (const { editing } of designKinds.values()) {

@@ -29,7 +29,7 @@ export interface LessonDocument {
   summaryKey?: string;
   goals?: TextItem[];
   steps?: { titleKey: string; textKey: string }[];
-  /** By parameter; one without an entry is a slider. */
+  /** By parameter. A parameter without an entry gets a slider. */
   controls?: Record<string, LessonControl>;
   derived?: { id: string; expr: LessonExpression }[];
   explanations?: Explanation[];

@@ -43,7 +43,7 @@ export type LessonExpression =
   | { measure: string }
   /** A value of the lesson's `derived` list, defined earlier in it. */
   | { derived: string }
-  /** A figure of the learner's own design, in the checks of builder challenges only. */
+  /** A metric of the learner's own design; only in the checks of builder challenges. */
   | { metric: string }
   | { op: ExpressionOperator; args: LessonExpression[] };
 

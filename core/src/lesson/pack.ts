@@ -9,7 +9,7 @@ import { VornError } from "../protocol/error.ts";
 import type { EngineRequirement } from "../protocol/messages.ts";
 import type { LessonDocument } from "./lesson.ts";
 
-/** What is known of a model (its triangles) or of a PNG image (its size in pixels). */
+/** The number of triangles of a model, or the size of a PNG image in pixels. */
 export interface AssetFacts {
   readonly triangles?: number;
   readonly width?: number;
@@ -17,8 +17,8 @@ export interface AssetFacts {
 }
 
 /**
- * A lesson pack that was read and found sound. Readers leave it alone; only installing or dropping
- * a translation changes `locales` and the manifest's list of them.
+ * A lesson pack that was read and passed the loader's checks. Treat it as read-only: only
+ * installing or removing a translation changes `locales` and the manifest's list of them.
  */
 export interface LessonPack {
   readonly manifest: PackManifest;
@@ -35,11 +35,11 @@ export interface LessonPack {
   readonly sha256: string;
   /** Every file of the archive, the manifest included, in archive order. */
   readonly files: ReadonlyMap<string, Uint8Array>;
-  /** What the inspection learned about each model and picture. */
+  /** The results of inspecting each model and image. */
   readonly assets: ReadonlyMap<string, AssetFacts>;
 }
 
-/** One thing that the documents of a pack get wrong between them. */
+/** One problem of a pack or of its documents. */
 export interface PackProblem {
   readonly code: string;
   readonly message: string;
@@ -47,10 +47,10 @@ export interface PackProblem {
   readonly where: string;
 }
 
-/** The version of the core that packs state their needs against. */
+/** The version of the core that packs are compatible with or not. */
 export const coreVersion = "0.1.0";
 
-/** What the manifest requires of the engine that the experiment runs on. */
+/** Returns the manifest's requirement for the engine that the experiment runs on. */
 export function requiredEngine({
   manifest,
   experiment,
@@ -66,7 +66,7 @@ export function requiredEngine({
   return requirement;
 }
 
-/** The first version after this one that may break what was made for it. */
+/** The first later version that may be incompatible with this one. */
 export function nextVersionBound(version: string): string {
   const [major = 0, minor = 0] = version.split(".").map(Number);
   return major > 0 ? `${major + 1}.0.0` : `0.${minor + 1}.0`;
@@ -88,17 +88,17 @@ export function localeFallbackChain(tag: string): string[] {
   return chain;
 }
 
-/** The pack's language that serves a reader of `tag` best. */
+/** Returns the pack's language that best suits a reader of `tag`. */
 export function pickPackLocale(pack: LessonPack, tag: string): string {
   return searchOrder(pack, tag).find(t => pack.locales.has(t)) ?? pack.manifest.defaultLocale;
 }
 
-/** The pack's language that a reader of `tag` sees this text in. */
+/** Returns the pack's language in which a reader of `tag` sees this text. */
 export function findPackLocaleFor(pack: LessonPack, key: string, tag: string): string | undefined {
   return searchOrder(pack, tag).find(t => pack.locales.get(t)?.has(key));
 }
 
-/** The text for a reader of `tag`; a key without any text stands for itself. */
+/** Returns the text for a reader of `tag`, or the key itself when there is no text. */
 export function packText(pack: LessonPack, key: string, tag: string): string {
   const locale = findPackLocaleFor(pack, key, tag);
   return (locale === undefined ? undefined : pack.locales.get(locale)?.get(key)) ?? key;

@@ -6,7 +6,7 @@ import { neededFormat, textKeysOf } from "../packs/needs.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import { VornError } from "../protocol/error.ts";
 
-/** A document as its author wrote it: not yet known to follow its schema. */
+/** A document as its author wrote it, not yet validated. */
 export type Json = { [member: string]: unknown };
 type Texts = Record<string, string>;
 
@@ -21,7 +21,7 @@ export interface SharedContent {
   readonly license: Uint8Array;
 }
 
-/** A lesson's files, and its manifest but for the engine's version and the resources. */
+/** A lesson's files and its manifest, still without the engine's version and the resources. */
 export interface LessonSource {
   readonly manifest: Json;
   readonly engine: string;
@@ -39,7 +39,7 @@ const assetRoles: Record<string, FileRole> = {
   docs: "doc",
 };
 
-/** Reads one lesson's folder and completes its documents; the README of the lessons says how. */
+/** Reads one lesson's folder and completes its documents as the lessons' README describes. */
 export function readLesson(folder: string, name: string, shared: SharedContent): LessonSource {
   const texts = readTexts(join(folder, "locales"));
   const tags = [...texts.keys()].sort((a, b) => Number(b === "en") - Number(a === "en"));
@@ -99,7 +99,7 @@ export function readLesson(folder: string, name: string, shared: SharedContent):
   return { manifest, engine: determinism.engine, files };
 }
 
-/** A JSON file that holds an object. */
+/** Reads a JSON file that must hold an object. */
 export function readJson(path: string): Json {
   const value = parseStrictJson(readFileSync(path), path);
   if (typeof value !== "object" || value === null || Array.isArray(value)) {
@@ -108,23 +108,23 @@ export function readJson(path: string): Json {
   return value as Json;
 }
 
-/** The files `<language>.json` of a folder. */
+/** Reads the files `<language>.json` of a folder. */
 export function readTexts(folder: string): Map<string, Texts> {
   return new Map(
     listFolder(folder).map(file => [
       file.replace(/\.json$/, ""),
-      // the schema of the packed file is what proves that these are texts
+      // the packed file is validated against its schema later
       readJson(join(folder, file)) as Texts,
     ]),
   );
 }
 
-/** The names in a folder in a fixed order, none when there is no such folder. */
+/** The names in a folder, sorted. Empty when there is no such folder. */
 export function listFolder(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).sort() : [];
 }
 
-/** The author's members over the defaults; objects are joined, lists and values replaced. */
+/** Merges the author's members into the defaults. Objects are merged, lists and values replaced. */
 export function merge(defaults: Json = {}, own: Json): Json {
   const isObject = (value: unknown): value is Json =>
     typeof value === "object" && value !== null && !Array.isArray(value);
@@ -170,7 +170,7 @@ function completeExperiment(experiment: Json, name: string, texts: Texts): Json 
   };
 }
 
-/** Goals, steps and notes for the teacher need nothing but their texts. */
+/** Derives goals, steps and teacher notes from the texts that exist. */
 function completeLesson(lesson: Json, texts: Texts): Json {
   const goals = numbered(texts, n => ({ textKey: `goal.${n}` }));
   const steps = numbered(texts, n => ({
@@ -216,13 +216,13 @@ function completeLesson(lesson: Json, texts: Texts): Json {
   return completed;
 }
 
-/** The reference when its texts exist, as it is or as the member `name`. */
+/** Returns the reference, or an object with it as the member `name`, when all its texts exist. */
 function ifWritten(texts: Texts, reference: Texts, name?: string): Json {
   if (!Object.values(reference).every(key => Object.hasOwn(texts, key))) return {};
   return name === undefined ? reference : { [name]: reference };
 }
 
-/** The references of the items 1, 2 and so on, as far as their texts go. */
+/** The references of the items 1, 2 and so on, up to the first without texts. */
 function numbered(texts: Texts, reference: (n: number) => Texts): Texts[] {
   const items: Texts[] = [];
   let item = reference(1);
@@ -233,7 +233,10 @@ function numbered(texts: Texts, reference: (n: number) => Texts): Texts[] {
   return items;
 }
 
-/** The texts that a lesson shows in one language; a missing or idle one is a slip of its author. */
+/**
+ * The texts that a lesson uses in one language. Throws for a missing text and for one that is never
+ * used.
+ */
 function collectTexts(used: Set<string>, own: Texts, common: Texts, tag: string): Texts {
   const idle = Object.keys(own).find(key => !used.has(key));
   if (idle) throw new VornError("LESSON_SOURCE", `text '${idle}' is used nowhere`, tag);

@@ -40,7 +40,7 @@ export function listLessons(library: string): { group: string; name: string }[] 
   });
 }
 
-/** Writes one lesson as a pack and checks it. A fault of its sources is thrown. */
+/** Writes one lesson as a pack and checks it. Throws for a fault in its sources. */
 export function buildLesson(
   library: string,
   group: string,
@@ -61,11 +61,11 @@ export function buildLesson(
     };
     const core = { min: coreVersion, maxExclusive: nextVersionBound(coreVersion) };
     const derived = { compat: { core, requiredEngines: [engine] }, resources: { ...resources } };
-    // whether the author's members belong into a manifest is for its schema to say
+    // the manifest is validated against its schema when the pack is read
     const manifest = merge(derived, source.manifest) as unknown as PackManifest;
     return writePack(manifest, source.files);
   };
-  // a first writing is read back to see what the lesson needs
+  // the pack is written twice, because its resources are measured on a loaded pack
   const bytes = write(neededResources(loadPack(write(leastResources))));
   const report = checkPack(bytes, registry);
   return { entry: describeLesson(loadPack(bytes), group, name, bytes.length), bytes, report };

@@ -5,8 +5,8 @@ import { type OutcomeResult, runExpectedCase } from "../run/designRuns.ts";
 import { RunSession } from "../run/session.ts";
 
 /**
- * Runs a checked pack as a class would: from its start, and with every expected case. Returns a
- * sentence for each thing that its author promised and the engine doesn't give.
+ * Runs a checked pack as a class would: from its start, and with every expected case. Returns one
+ * sentence for each expected result that the engine doesn't reproduce.
  */
 export function replayCases(pack: LessonPack, registry: EngineRegistry): string[] {
   const options = { validateTraffic: false };
@@ -31,7 +31,7 @@ export function replayCases(pack: LessonPack, registry: EngineRegistry): string[
   });
 }
 
-/** The engine's or the core's refusal in words; a fault of this program is rethrown. */
+/** Returns the refusal of the engine or the core as text. Rethrows any other error. */
 function refusalOf(action: () => void): string | undefined {
   try {
     action();

@@ -27,10 +27,10 @@ const usage = `usage:
 
 const root = fileURLToPath(new URL("../../../", import.meta.url));
 
-/** Runs one command and gives its exit code: 0 only when everything was sound. */
+/** Runs one command and returns its exit code, 0 only when nothing was refused. */
 export function runVornpack([command, ...args]: string[]): number {
   if (command === "check" && args.length > 0) {
-    // every file is reported, also behind a bad one
+    // `map` before `every`, so that the files after a bad one are reported too
     return args.map(checkFile).every(Boolean) ? 0 : 1;
   }
   if (command === "build" && args.length <= 1) {
@@ -70,21 +70,22 @@ function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean 
   return failures.length === 0;
 }
 
-/** The lesson when it is sound; otherwise what is wrong with it is printed. */
+/** Returns the lesson when it passed its check. Otherwise prints what is wrong with it. */
 function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
   try {
     const lesson = build();
     if (lesson.report.ok) return lesson;
     printReport(lesson.report);
   } catch (error) {
-    // a fault of the sources or a missing file is told in a line, one of this program with its place
+    // a fault in the sources or a missing file needs one line; a bug in this program needs its
+    // stack trace
     const isTheirs = error instanceof VornError || (error instanceof Error && "syscall" in error);
     console.log(`  failed  ${isTheirs ? error.message : inspect(error)}`);
   }
   return undefined;
 }
 
-/** What keeps the path from being a pack at all, in words for whoever typed it. */
+/** Returns why the path can't be a pack, or undefined. */
 function whyUnreadable(path: string): string | undefined {
   try {
     const file = statSync(path);
@@ -116,13 +117,15 @@ function printStage(name: string, ok: boolean, detail: string): void {
   console.log(`  ${ok ? "ok    " : "failed"}  ${name.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
 }
 
-/** Writes the packs of all sound lessons and the list of them, and gives the exit code. */
+/**
+ * Writes the packs and the catalogue of all lessons that pass their check. Returns the exit code.
+ */
 export function buildLibrary(lessons: string, output: string): number {
   const registry = createEngineRegistry();
   const catalog: LessonCatalogEntry[] = [];
   let faults = 0;
   mkdirSync(output, { recursive: true });
-  // a pack that is no longer built must not stay behind
+  // remove the packs of lessons that no longer exist
   for (const file of readdirSync(output)) {
     if (file.endsWith(".vornpack")) rmSync(join(output, file));
   }

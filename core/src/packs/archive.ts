@@ -2,7 +2,6 @@ import { encodeUtf8 } from "../protocol/bytes.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
 
-/** What an archive may hold at most. */
 export const archiveLimits = {
   archiveBytes: 25 * 1024 * 1024,
   unpackedBytes: 100 * 1024 * 1024,
@@ -23,13 +22,72 @@ export const archiveLimits = {
   ]),
 };
 
-const refusedSuffixes = new Set(
-  (
-    "exe dll so dylib sys scr com msi bat cmd ps1 psm1 vbs vbe wsf sh bash zsh csh fish js mjs cjs " +
-    "jsx ts tsx py pyc pyo pyw rb pl php lua tcl jar class war apk ipa dex app wasm wat html htm " +
-    "xhtml xht hta svgz swf lnk reg dmg iso zip gz tgz bz2 xz 7z rar tar jsonl"
-  ).split(" "),
-);
+const refusedSuffixes = new Set([
+  "exe",
+  "dll",
+  "so",
+  "dylib",
+  "sys",
+  "scr",
+  "com",
+  "msi",
+  "bat",
+  "cmd",
+  "ps1",
+  "psm1",
+  "vbs",
+  "vbe",
+  "wsf",
+  "sh",
+  "bash",
+  "zsh",
+  "csh",
+  "fish",
+  "js",
+  "mjs",
+  "cjs",
+  "jsx",
+  "ts",
+  "tsx",
+  "py",
+  "pyc",
+  "pyo",
+  "pyw",
+  "rb",
+  "pl",
+  "php",
+  "lua",
+  "tcl",
+  "jar",
+  "class",
+  "war",
+  "apk",
+  "ipa",
+  "dex",
+  "app",
+  "wasm",
+  "wat",
+  "html",
+  "htm",
+  "xhtml",
+  "xht",
+  "hta",
+  "svgz",
+  "swf",
+  "lnk",
+  "reg",
+  "dmg",
+  "iso",
+  "zip",
+  "gz",
+  "tgz",
+  "bz2",
+  "xz",
+  "7z",
+  "rar",
+  "tar",
+  "jsonl",
+]);
 
 const refusedContents: [bytes: number[], label: string][] = [
   [[0x4d, 0x5a], "Windows executable"],
@@ -68,9 +126,9 @@ interface Entry {
 }
 
 /**
- * The files of a pack's archive by path, in the order of its directory. The directory is the
- * authority: all of it is judged before any data is unpacked, and the sizes, checksums and methods
- * that stand beside the data are not consulted.
+ * Returns the files of a pack's archive by path, in the order of its central directory. The whole
+ * directory is checked before any data is unpacked. Sizes, checksums and methods are read from it
+ * alone, never from the local headers.
  */
 export function readZipArchive(archive: Uint8Array): Map<string, Uint8Array> {
   if (archive.length > archiveLimits.archiveBytes) {
@@ -174,7 +232,7 @@ function readDirectory(archive: Uint8Array, view: DataView): Entry[] {
   return entries;
 }
 
-/** The last end record in the file, which a comment of any length may follow. */
+/** Finds the last end record in the file. A comment of any length may follow it. */
 function findEndRecord(view: DataView): number {
   const last = view.byteLength - endLength;
   const first = last < 0 ? 0 : view.getUint32(0, true);
@@ -187,7 +245,7 @@ function findEndRecord(view: DataView): number {
   throw corrupt("end of central directory not found (truncated?)");
 }
 
-/** Stops a bomb by its own declaration, before any entry is looked at. */
+/** Refuses an archive by its total declared size before any entry is checked. */
 function checkDeclaredSizes(view: DataView, start: number, count: number): void {
   let sum = 0;
   for (let i = 0, at = start; i < count && at + centralLength <= view.byteLength; i++) {
@@ -209,7 +267,7 @@ function nextRecord(view: DataView, at: number): number {
   return at + centralLength + name + extra + comment;
 }
 
-/** Archives made on Unix carry a file mode, whose type bits must say a plain file or directory. */
+/** Archives made on Unix carry a file mode, whose type must be a plain file or a directory. */
 function checkUnixMode(madeBy: number, attributes: number, name: string): void {
   if (madeBy >> 8 !== 3) return;
   const type = (attributes >>> 16) & 0xf000;
@@ -221,7 +279,7 @@ function checkUnixMode(madeBy: number, attributes: number, name: string): void {
   }
 }
 
-/** Where the entry's data begins, behind a local header of its own length. */
+/** Returns where the entry's data begins. The local header before it varies in length. */
 function findData(view: DataView, { name, offset, packedSize, size }: Entry): number {
   if (offset + localLength > view.byteLength || view.getUint32(offset, true) !== localSignature) {
     throw corrupt("bad local header", name);
@@ -240,7 +298,7 @@ function unpackEntry(packed: Uint8Array, { name, method, size, crc }: Entry): Ui
   if (method === stored) content = packed.slice();
   else {
     try {
-      // one byte of slack tells a wrong size from data that goes on without end
+      // one extra byte is enough to detect data longer than declared without unpacking all of it
       content = platform().inflateRaw(packed, size + 1);
     } catch (error) {
       throw corrupt(`cannot inflate: ${messageOf(error)}`, name);
@@ -258,7 +316,7 @@ function unpackEntry(packed: Uint8Array, { name, method, size, crc }: Entry): Ui
   return content;
 }
 
-/** Refuses every path that could mean something else on another system. */
+/** Refuses every path that another system could read differently. */
 export function checkArchivePath(path: string, location = path): void {
   const refuse = (code: string, text: string, where = location) => new VornError(code, text, where);
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
@@ -280,7 +338,7 @@ export function checkArchivePath(path: string, location = path): void {
   }
 }
 
-/** The extension of an allowed file name; a refused suffix anywhere in the name refuses it. */
+/** Returns the extension of an allowed file name. Throws when any suffix in the name is refused. */
 export function checkFileType(name: string): string {
   const suffixes = name
     .slice(name.lastIndexOf("/") + 1)

@@ -3,7 +3,7 @@ import type { ContentEntry, FileRole, PackManifest } from "../documents/manifest
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { platform } from "../protocol/platform.ts";
 
-/** 1 January 1980: the same files give the same archive whenever they are written. */
+/** 1 January 1980. A fixed date makes the archive depend on its files alone. */
 export const zipDosDate = 33;
 /** A regular file that all may read and its owner may write. */
 export const zipExternalAttributes = 0x81a40000;
@@ -19,8 +19,8 @@ export interface PackFile extends Partial<Pick<ContentEntry, "license" | "attrib
 }
 
 /**
- * The bytes of a `.vornpack` of these files. The manifest needs no list of contents: it is made
- * here, with each file's size and hash. Nothing is judged; that is the pack check's part.
+ * Returns the bytes of a `.vornpack` with these files. Adds the manifest's list of contents, with
+ * each file's size and hash. Doesn't check anything.
  */
 export function writePack(
   manifest: Omit<PackManifest, "contents">,
@@ -29,7 +29,7 @@ export function writePack(
   return writeZip(packFiles(manifest, files));
 }
 
-/** The archive's files by path: the manifest first, completed, then the others as given. */
+/** The archive's files by path: first the completed manifest, then the others as given. */
 export function packFiles(
   manifest: Omit<PackManifest, "contents">,
   files: ReadonlyMap<string, PackFile>,
@@ -45,7 +45,7 @@ export function packFiles(
   return archive;
 }
 
-/** A document as the file that packs hold: indented, so that a person can read it. */
+/** Encodes a document as packs store it, indented for human readers. */
 export function jsonFileBytes(value: unknown): Uint8Array<ArrayBuffer> {
   return encodeUtf8(`${JSON.stringify(value, null, 2)}\n`);
 }

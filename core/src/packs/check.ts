@@ -29,21 +29,24 @@ export interface PackCheckReport {
   readonly pack: LessonPack | null;
   /** The stages up to the first that failed, or all of them. */
   readonly checks: PackCheckStage[];
-  /** Everything that the documents of the pack get wrong between them. */
+  /** All problems that the semantic check found in the pack's documents. */
   readonly problems: PackProblem[];
   readonly error: PackProblem | null;
 }
 
 /** The stage to which a refusal of the loader belongs: the first row whose prefix fits its code. */
 const stagePrefixes: [StageName, string[]][] = [
-  ["archive", "ZIP_ PATH_ ARCHIVE_ FILE_TOO TOO_MANY UNPACKED DANGEROUS UNSUPPORTED".split(" ")],
-  ["integrity", "MANIFEST_ HASH_ SIZE_ MISSING_FILE UNDECLARED CONTENTS_".split(" ")],
-  ["assets", "GLB_ PNG_ SVG_ TEXTURE_ TEXT_".split(" ")],
+  [
+    "archive",
+    ["ZIP_", "PATH_", "ARCHIVE_", "FILE_TOO", "TOO_MANY", "UNPACKED", "DANGEROUS", "UNSUPPORTED"],
+  ],
+  ["integrity", ["MANIFEST_", "HASH_", "SIZE_", "MISSING_FILE", "UNDECLARED", "CONTENTS_"]],
+  ["assets", ["GLB_", "PNG_", "SVG_", "TEXTURE_", "TEXT_"]],
 ];
 
 /**
- * The one way into the system for a lesson pack. Whatever the bytes are, the answer is a report;
- * only a fault of the host itself is thrown.
+ * Checks a lesson pack completely before it may be used. Returns a report for any bytes; throws
+ * only for bugs and failures of the host.
  */
 export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCheckReport {
   let pack: LessonPack;
@@ -128,7 +131,10 @@ function describeEngines({ manifest, experiment, scene }: LessonPack, registry: 
   });
 }
 
-/** The lesson's own tasks are tried out here, and an engine may refuse one in an unforeseen way. */
+/**
+ * An engine may throw while the lesson's own tasks are tried out; that is a problem of the pack
+ * too.
+ */
 function findProblems(pack: LessonPack): PackProblem[] {
   try {
     return checkPackSemantics(pack);
@@ -137,7 +143,7 @@ function findProblems(pack: LessonPack): PackProblem[] {
   }
 }
 
-/** The refusal as the report shows it; anything else that was thrown goes on. */
+/** Returns a `VornError` as a problem for the report; rethrows any other error. */
 function problemOf(error: unknown): PackProblem {
   if (!(error instanceof VornError)) throw error;
   return { code: error.code, message: plainMessage(error), where: error.where };

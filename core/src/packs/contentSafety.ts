@@ -10,14 +10,17 @@ const schemePattern =
 /** The places of the manifest that may hold a web address. */
 const addressPointer = /^(?:\/homepage|\/license\/url|\/authors\/[0-9]+\/url)$/;
 
-/** The start of a text that packs may not hold, since it could be taken for an address or script. */
+/**
+ * Returns the part of a text that could be taken for an address or a script, or null. Packs may not
+ * contain such texts.
+ */
 export function activeStart(text: string): string | null {
   return (schemePattern.exec(text.trim()) ?? scriptLikePattern.exec(text))?.[0] ?? null;
 }
 
 /** Refuses a document in which any text looks like script or points outside the pack. */
 export function rejectActiveStrings(value: unknown, path: string): void {
-  // the way to the current value; as a pointer it is needed only for the rare suspicious text
+  // the keys down to the current value, turned into a pointer only for a suspicious text
   const tokens: string[] = [];
   const pointer = () => tokens.map(token => `/${escapePointerToken(token)}`).join("");
   const visit = (value: unknown): void => {
@@ -50,7 +53,7 @@ export function rejectActiveStrings(value: unknown, path: string): void {
   visit(value);
 }
 
-/** Reads every model, image and text of a pack and refuses what is not plain content. */
+/** Inspects every model, image and text of a pack. Throws for active or malformed content. */
 export function inspectAssets(files: ReadonlyMap<string, Uint8Array>): Map<string, AssetFacts> {
   const assets = new Map<string, AssetFacts>();
   for (const [path, bytes] of files) {

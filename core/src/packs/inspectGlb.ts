@@ -5,7 +5,7 @@ const magic = 0x46546c67;
 const jsonChunk = 0x4e4f534a;
 const binChunk = 0x004e4942;
 const headerLength = 12;
-/** A model's data stands in its BIN chunk; a larger text would only keep the page busy. */
+/** A model's data is in its BIN chunk, so a larger JSON chunk would only waste time. */
 const maxJsonLength = 1048576;
 
 const allowedExtensions = new Set([
@@ -16,7 +16,9 @@ const allowedExtensions = new Set([
 
 type Json = { readonly [member: string]: unknown };
 
-/** The triangles of a model that needs nothing outside its own file. */
+/**
+ * Returns the number of triangles of a model. Throws when it refers to anything outside its file.
+ */
 export function inspectGlb(bytes: Uint8Array, path: string): { triangles: number } {
   const refuse = (text: string, code = "GLB_INVALID") => new VornError(code, text, path);
   const { json, binLength } = readChunks(bytes, refuse);
@@ -106,7 +108,9 @@ function readChunks(bytes: Uint8Array, refuse: Refuse): { json: Uint8Array; binL
   return { json: json.subarray(0, end), binLength: binLength ?? 0 };
 }
 
-/** The triangles of a primitive; points and lines have none, a broken reference gives nothing. */
+/**
+ * The number of triangles of a primitive: 0 for points and lines, undefined for a broken reference.
+ */
 function countTriangles(primitive: unknown, accessors: unknown[]): number | undefined {
   if (!isObject(primitive)) return undefined;
   const mode = primitive.mode ?? 4;

@@ -6,7 +6,7 @@ const maxTextureSide = 2048;
 
 const signature = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 
-/** The size of a sound PNG image. Its chunks are verified; its pixels are never unpacked. */
+/** Returns the size of a PNG image. Verifies its chunks, but doesn't decompress its pixels. */
 export function inspectPng(bytes: Uint8Array, path: string): { width: number; height: number } {
   const refuse = (text: string) => new VornError("PNG_INVALID", text, path);
   if (!signature.every((byte, i) => bytes[i] === byte)) throw refuse("bad PNG signature");

@@ -1,14 +1,25 @@
 import { VornError } from "../protocol/error.ts";
 
-const refusedElements = new Set(
-  (
-    "script foreignobject iframe object embed image audio video canvas animate set " +
-    "animatetransform animatemotion handler listener"
-  ).split(" "),
-);
+const refusedElements = new Set([
+  "script",
+  "foreignobject",
+  "iframe",
+  "object",
+  "embed",
+  "image",
+  "audio",
+  "video",
+  "canvas",
+  "animate",
+  "set",
+  "animatetransform",
+  "animatemotion",
+  "handler",
+  "listener",
+]);
 
-// These patterns meet hostile text: none may hold two neighbouring parts that can match the same
-// characters, or a small file would keep the page busy for minutes.
+// These patterns are run on untrusted text. No two neighbouring parts may match the same
+// characters, or backtracking would take minutes on a small file.
 const declarations = /<!\s*(?:DOCTYPE|ENTITY)/i;
 const prolog = /\s*(?:<\?xml(?=[\s?])[^>]*\?>\s*)?/y;
 const blanks = /\s*/y;
@@ -18,7 +29,7 @@ const eventHandler = /\son[a-z]+\s*=/i;
 const outsideHref = /(?:^|[^\w.-])href\s*=\s*["'](?!#)/i;
 const outsideResource = /javascript:|data:|@import|expression\s*\(|url\((?!\s*['"]?#)/i;
 
-/** Refuses an SVG image that is anything but a plain drawing of its own. */
+/** Refuses an SVG image with scripts, animations or references outside itself. */
 export function inspectSvg(bytes: Uint8Array, path: string): void {
   const active = (text: string) => new VornError("SVG_ACTIVE_CONTENT", text, path);
   let text: string;
@@ -41,7 +52,7 @@ export function inspectSvg(bytes: Uint8Array, path: string): void {
   }
 }
 
-/** Whether the root element is svg, behind an XML declaration and comments. */
+/** Whether the root element is svg, after any XML declaration and comments. */
 function startsWithSvg(text: string): boolean {
   let at = skip(prolog, text, 0);
   while (text.startsWith("<!--", at)) {

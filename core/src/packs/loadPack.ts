@@ -8,7 +8,9 @@ import { readZipArchive } from "./archive.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
 import { parseStrictJson } from "./strictJson.ts";
 
-/** The documents that a pack may do without, in reading order, and the format that brought each. */
+/**
+ * The optional documents of a pack in reading order, with the format version that introduced each.
+ */
 const optionalEntries = [
   ["circuit", "0.3"],
   ["mechanism", "0.4"],
@@ -21,7 +23,7 @@ type Files = ReadonlyMap<string, Uint8Array>;
 
 /**
  * Reads a pack's archive, verifies every file against the manifest and every document against its
- * schema. The first fault is thrown; whether the documents agree with each other is not looked at.
+ * schema. Throws for the first fault. Doesn't check whether the documents agree with each other.
  */
 export function loadPack(archive: Uint8Array): LessonPack {
   const files = readZipArchive(archive);
@@ -67,7 +69,7 @@ export function loadPack(archive: Uint8Array): LessonPack {
   };
 }
 
-/** The caller names the type that the schema describes. */
+/** `Document` must be the type that the schema describes. */
 function readDocument<Document>(files: Files, path: string, schema: string): Document {
   const value = parseStrictJson(files.get(path) ?? new Uint8Array(), path);
   rejectActiveStrings(value, path);
@@ -133,6 +135,6 @@ function readOptionalEntries(manifest: PackManifest, files: Files): OptionalDocu
       );
     }
   }
-  // every name of the list was filled, each with what its own schema describes
+  // the loop set every name, and `readDocument` checked each value against its schema
   return documents as unknown as OptionalDocuments;
 }

@@ -4,7 +4,7 @@ import type { EntryName, FormatVersion, PackResources } from "../documents/manif
 import type { LessonPack } from "../lesson/pack.ts";
 import { packResourceUse } from "./checks/resources.ts";
 
-// What a manifest states about its documents, for those who write packs.
+// Derives what a manifest states about its documents, for code that writes packs.
 
 /** The oldest format that knows every document of the lesson. */
 export function neededFormat({
@@ -22,7 +22,7 @@ export function neededFormat({
   return lesson ? "0.2" : "0.1";
 }
 
-/** What every lesson may take. */
+/** The resources that every lesson declares at least. */
 export const leastResources: PackResources = {
   estimatedPeakMemoryMB: 2,
   maxBodies: 0,
@@ -31,7 +31,7 @@ export const leastResources: PackResources = {
   maxTextureDimension: 0,
 };
 
-/** What the lesson's own documents use and what a learner may build in it. */
+/** The resources for the lesson's documents and for anything a learner may build in it. */
 export function neededResources(pack: LessonPack): PackResources {
   const { scene, circuit, mechanism, logic, lesson } = pack;
   const use = packResourceUse(pack);

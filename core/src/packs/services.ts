@@ -4,7 +4,7 @@ import { encodeUtf8 } from "../protocol/bytes.ts";
 import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
 import { schemaByName } from "./schemas.ts";
 
-/** The services that every host has alike: the page and the headless entry install the same ones. */
+/** The page and the headless entry install the same services. */
 const platformServices: PlatformServices = {
   sha256Hex,
   inflateRaw,
@@ -23,12 +23,12 @@ export function sha256Hex(content: string | Uint8Array): string {
   return hex;
 }
 
-/** Small enough that the output of one piece, a thousandfold at most, is soon made. */
+/** Deflate expands at most about a thousandfold, so the output of one piece stays small. */
 const inflatePieceBytes = 4096;
 
 /**
- * Long data is fed piece by piece, so that a bomb is refused before all of it has been unpacked.
- * Most files of a lesson are a single piece, which needs no stream.
+ * Feeds long data piece by piece, so that a decompression bomb is refused early. Most files of a
+ * lesson are a single piece and need no stream.
  */
 export function inflateRaw(compressed: Uint8Array, limit: number): Uint8Array {
   if (compressed.length === 0) throw new Error("unexpected end of the data");

@@ -1,14 +1,17 @@
 import { messageOf, VornError } from "../protocol/error.ts";
 
 const deepest = 32;
-/** The plain parser needs seconds for some hundred thousand levels, so it never meets them. */
+/**
+ * `JSON.parse` takes seconds for hundreds of thousands of levels, so deeper texts are refused
+ * first.
+ */
 const parsable = 1000;
 
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
 /**
- * Reads a JSON document of a pack. Unlike the plain parser it refuses a byte-order mark, deep
- * nesting and a key that an object holds twice, so that every reader sees the same document.
+ * Reads a JSON document of a pack. Unlike `JSON.parse` it refuses a byte-order mark, deep nesting
+ * and a key that an object holds twice, so that every reader sees the same document.
  */
 export function parseStrictJson(bytes: Uint8Array, location: string, depth = deepest): unknown {
   const refuse = (text: string) => new VornError("JSON_INVALID", text, location);
@@ -32,7 +35,7 @@ export function parseStrictJson(bytes: Uint8Array, location: string, depth = dee
 
 /** Refuses deep nesting and repeated keys in a text that is known to be JSON. */
 export function checkJsonStructure(text: string, location: string, depth = deepest): void {
-  // a container's keys so far: undefined for an array
+  // the keys so far of each open object; undefined for an array
   const open: (Set<string> | undefined)[] = [];
   let keyNext = false;
   for (let i = 0; i < text.length; i++) {
@@ -72,7 +75,7 @@ export function checkJsonStructure(text: string, location: string, depth = deepe
   }
 }
 
-/** Whether more containers are open at once than `levels`, in a text that may not be JSON at all. */
+/** Whether a text nests deeper than `levels`. The text needn't be valid JSON. */
 function nestsBeyond(text: string, levels: number): boolean {
   let open = 0;
   for (let i = 0; i < text.length && open <= levels; i++) {
@@ -84,7 +87,7 @@ function nestsBeyond(text: string, levels: number): boolean {
   return open > levels;
 }
 
-/** The place of the closing quote, or the end of a text that lacks it. */
+/** The index of the closing quote, or an index past the end without one. */
 function endOfString(text: string, start: number): number {
   let i = start + 1;
   while (i < text.length && text.charCodeAt(i) !== 0x22) i += text.charCodeAt(i) === 0x5c ? 2 : 1;

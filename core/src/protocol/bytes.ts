@@ -18,7 +18,7 @@ export function decodeUtf8(bytes: Uint8Array): string {
   return decoder.decode(bytes);
 }
 
-/** Written as character codes and made a text at once, which is far quicker than joining letters. */
+/** Collects character codes and decodes them at once, which is much faster than joining strings. */
 export function base64Encode(bytes: Uint8Array): string {
   const codes = new Uint8Array(4 * Math.ceil(bytes.length / 3));
   for (let i = 0, out = 0; i < bytes.length; i += 3) {
@@ -33,7 +33,7 @@ export function base64Encode(bytes: Uint8Array): string {
   return decoder.decode(codes);
 }
 
-/** The bytes of a strict base64 text; anything else is refused with "not base64". */
+/** Decodes strict base64. Throws "not base64" for anything else. */
 export function base64Decode(text: string): Uint8Array<ArrayBuffer> {
   if (text.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) throw new Error("not base64");
   const padding = text.endsWith("==") ? 2 : text.endsWith("=") ? 1 : 0;

@@ -9,11 +9,11 @@ import {
 import { loadSchema, validateJson } from "./schema.ts";
 
 export interface ClientOptions {
-  /** Check both directions against the protocol schema; on unless switched off. */
+  /** Whether to check requests and replies against the protocol schema; true by default. */
   validateTraffic?: boolean;
 }
 
-/** Speaks to one engine instance: numbers the requests and turns error replies into refusals. */
+/** Sends requests to one engine instance and throws its error replies as `VornError`. */
 export class EngineClient {
   readonly engine: MessageEngine;
   nextId = 1;
@@ -25,7 +25,9 @@ export class EngineClient {
     this.validateTraffic = options.validateTraffic ?? true;
   }
 
-  /** The payload of the reply; anything but the expected reply is a `VornError`. */
+  /**
+   * Returns the payload of the reply. Throws a `VornError` for any other than the expected reply.
+   */
   call<T>(type: RequestType, payload: object, expected: ReplyType): T {
     const request: EngineMessage = { apiVersion, id: this.nextId++, type, payload };
     if (this.validateTraffic) checkEngineMessage(request, "Core");
@@ -55,12 +57,12 @@ export class EngineClient {
   }
 }
 
-/** The code that the engine itself gave to what the client threw as a refusal. */
+/** Turns the code of a `VornError` from the client back into the engine's own code. */
 export function engineErrorCode(code: string): string {
   return code.replace(/^ENGINE_/, "").toLowerCase();
 }
 
-/** Refuses a message that does not follow the protocol; `sender` opens the refusal's sentence. */
+/** Refuses a message that does not follow the protocol; `sender` is named in the error message. */
 export function checkEngineMessage(message: unknown, sender: "Core" | "engine"): void {
   const [error] = validateJson(message, loadSchema("engine-api"));
   if (error) {

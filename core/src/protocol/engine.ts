@@ -14,7 +14,7 @@ import {
 } from "./messages.ts";
 import { platform } from "./platform.ts";
 
-/** An engine's refusal; it leaves the engine as an error reply, never as an exception. */
+/** An engine's refusal. `handle` turns it into an error reply. */
 export class EngineError extends Error {
   override readonly name = "EngineError";
   readonly code: string;
@@ -28,7 +28,7 @@ export class EngineError extends Error {
   }
 }
 
-/** The members that an engine's descriptor has of its own; the rest is the same for all. */
+/** The members of a descriptor that differ between engines. */
 export type DescriptorParts = Pick<
   EngineDescriptor,
   "engineId" | "dimensions" | "features" | "limits"
@@ -52,12 +52,12 @@ export function describeEngine(parts: DescriptorParts): EngineDescriptor {
 }
 
 /**
- * The frame that all engines share: the message envelope, the checks of every request and the
+ * Base class of all engines. It handles the message envelope, the checks of every request and the
  * snapshot's encoding. An engine adds its model, its tick and the members of its state.
  */
 export abstract class Engine implements MessageEngine {
   abstract readonly descriptor: EngineDescriptor;
-  /** What a snapshot belongs to, as the refusal of a foreign one names it. */
+  /** What a snapshot belongs to; named in the refusal of a foreign one. */
   protected abstract readonly noun: string;
   /** Error messages are cut to this length; `internal` ones always to 400. */
   protected readonly longestMessage: number = Number.POSITIVE_INFINITY;
@@ -68,19 +68,19 @@ export abstract class Engine implements MessageEngine {
   protected dt = 0;
 
   /**
-   * Checks the whole payload, sets `dt` and builds the model at tick 0; answers the members of the
-   * ready reply besides `tick`, `bodyCount` first.
+   * Checks the whole payload, sets `dt` and builds the model at tick 0. Returns the members of the
+   * ready reply besides `tick`, with `bodyCount` first.
    */
   protected abstract load(payload: InitPayload): { bodyCount: number };
-  /** Goes `ticks` whole ticks forward and keeps `tick` up to date. */
+  /** Advances `ticks` whole ticks and updates `tick`. */
   protected abstract advance(ticks: number, payload: StepPayload): void;
-  /** Gives a reply the state's members besides `tick` and `time`, and hands it back. */
+  /** Adds the state's members besides `tick` and `time` to a reply, and returns it. */
   protected abstract addState<Reply extends object>(reply: Reply): Reply;
   /** The snapshot's members after `engine` and `version`, `tick` included where the engine has it. */
   protected abstract save(): object;
   /**
-   * Takes a snapshot's content over, or answers false and changes nothing when it belongs to
-   * another model or another tick.
+   * Restores a snapshot's content. Returns false, and changes nothing, when it belongs to another
+   * model or another tick.
    */
   protected abstract restoreSaved(saved: Record<string, unknown>, tick: number): boolean;
   /** Drops the model. */
@@ -192,7 +192,7 @@ export abstract class Engine implements MessageEngine {
     }
   }
 
-  /** The refusal of a snapshot that another engine or version wrote. */
+  /** The message for a snapshot that another engine or version wrote. */
   protected foreignSnapshot(): string {
     return `snapshot does not belong to this ${this.noun}`;
   }
@@ -222,8 +222,8 @@ export abstract class Engine implements MessageEngine {
 
 /**
  * Gives `target` a member that is computed when it is first read, so that a run that shows only its
- * last tick doesn't pay for the reports of the others. `compute` must hold the values of its own
- * tick: the engine may be ticks further by the time somebody reads.
+ * last tick doesn't pay for the reports of the others. `compute` must capture the values of its own
+ * tick, because the engine may have advanced by then.
  */
 export function lazyMember<K extends string, V extends object>(
   target: object,
@@ -286,7 +286,7 @@ export function requireIterations(iterations: number, fewest: number, meaning: s
   return iterations;
 }
 
-/** Whether a text can name a component, node, link or joint of a document. */
+/** Whether a value can be the id of a component, node, link or joint of a document. */
 export function isIdentifier(id: unknown): id is string {
   return typeof id === "string" && /^[a-z][a-z0-9_]*$/.test(id);
 }

@@ -1,6 +1,6 @@
 /**
- * The entry of that name, if there is one. Names come from files, where `constructor` is a possible
- * one, so a plain lookup won't do.
+ * Returns the object's own entry of that name, if any. Names come from files, and a plain lookup of
+ * `constructor` would find the inherited member.
  */
 export function entryOf<T>(
   entries: Readonly<Record<string, T>> | null | undefined,

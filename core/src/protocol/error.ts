@@ -1,6 +1,6 @@
 /**
- * The refusal of every bad input or misuse. Callers compare `code`, never the message; `where` says
- * which place of the offending document is meant and may be empty.
+ * The error for bad input and misuse. Callers compare `code`, never the message. `where` is the
+ * place in the offending document and may be empty.
  */
 export class VornError extends Error {
   override readonly name = "VornError";
@@ -14,7 +14,7 @@ export class VornError extends Error {
   }
 }
 
-/** The message without the place that the constructor appended to it. */
+/** The message without the location that the constructor appended. */
 export function plainMessage(error: VornError): string {
   const tail = ` [${error.where}]`;
   return error.where !== "" && error.message.endsWith(tail)
@@ -22,7 +22,7 @@ export function plainMessage(error: VornError): string {
     : error.message;
 }
 
-/** What went wrong, of anything that was thrown. */
+/** Returns the message of anything that was thrown. */
 export function messageOf(thrown: unknown): string {
   return thrown instanceof Error && thrown.message !== "" ? thrown.message : String(thrown);
 }

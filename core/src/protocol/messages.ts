@@ -24,7 +24,7 @@ export interface EngineDescriptor {
   limits: Record<string, number>;
 }
 
-/** What a pack, or a caller that only wants a descriptor, asks of an engine. */
+/** The engine that a pack needs: its id, its range of versions and its features. */
 export interface EngineRequirement {
   id: string;
   min: string;
@@ -79,10 +79,10 @@ export interface JointState {
   acceleration: number;
 }
 
-/** A design engine's values by key, a name or "name:id"; a key that is absent has no value. */
+/** A design engine's values by key, which is a name or "name:id". */
 export type DesignValueMap = Record<string, number>;
 
-/** What a design engine tells its editors and drawings; each kind has a type of its own. */
+/** What a design engine reports to editors and drawings. Each kind has its own type. */
 export type DesignReport = object;
 
 export interface EngineState {
@@ -109,8 +109,8 @@ export interface MessageEngine {
 }
 
 /**
- * The envelope alone: payloads are judged by the engines, whose refusals say more than a schema
- * could, and builder runs check every tick, so this must stay cheap.
+ * Covers only the envelope. Engines check their payloads themselves, with better messages, and
+ * checking every message must stay cheap.
  */
 export const engineApiSchema: JsonSchema = {
   type: "object",

@@ -1,4 +1,4 @@
-/** All places to which the links lead from the starting ones, whichever way, and those themselves. */
+/** Returns the starting places and all that links connect to them, in either direction. */
 export function reachable<Place>(
   starts: Iterable<Place>,
   links: Iterable<readonly [Place, Place]>,
@@ -14,7 +14,7 @@ export function reachable<Place>(
     join(b, a);
   }
   const reached = new Set(starts);
-  // a set's iteration also visits what is added on the way
+  // iterating a set also visits the places added meanwhile
   for (const place of reached) for (const next of neighbours.get(place) ?? []) reached.add(next);
   return reached;
 }

@@ -5,7 +5,7 @@ import { versionInRange } from "./versions.ts";
 
 export type EngineFactory = () => MessageEngine;
 
-/** The engines that are compiled into the application; nothing joins them after start-up. */
+/** The engines compiled into the application. None can be added once the registry is sealed. */
 export class EngineRegistry {
   private readonly factories = new Map<string, EngineFactory>();
   private sealed = false;
@@ -39,7 +39,7 @@ export class EngineRegistry {
     return [...this.factories.keys()].sort();
   }
 
-  /** A fresh engine that meets the requirement; the caller sends `dispose` when done with a run. */
+  /** Creates an engine that meets the requirement. The caller sends `dispose` after a run. */
   create(
     requirement: EngineRequirement,
     options: ClientOptions = {},

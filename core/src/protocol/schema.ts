@@ -1,7 +1,7 @@
 import { escapePointerToken, VornError } from "./error.ts";
 import { type JsonSchema, platform } from "./platform.ts";
 
-/** One finding of the validator: where in the value, and what is wrong there. */
+/** One violation of a schema, with its JSON pointer in the value. */
 export interface SchemaError {
   pointer: string;
   message: string;
@@ -9,21 +9,48 @@ export interface SchemaError {
 
 type SchemaObject = { readonly [keyword: string]: unknown };
 
-const annotations = new Set(
-  "$schema $id $comment $defs title description default examples deprecated".split(" "),
-);
-const assertions = new Set(
-  (
-    "type enum const properties required additionalProperties patternProperties minProperties items " +
-    "minItems maxItems uniqueItems contains minimum maximum exclusiveMinimum exclusiveMaximum " +
-    "minLength maxLength pattern $ref oneOf anyOf allOf"
-  ).split(" "),
-);
+const annotations = new Set([
+  "$schema",
+  "$id",
+  "$comment",
+  "$defs",
+  "title",
+  "description",
+  "default",
+  "examples",
+  "deprecated",
+]);
+const assertions = new Set([
+  "type",
+  "enum",
+  "const",
+  "properties",
+  "required",
+  "additionalProperties",
+  "patternProperties",
+  "minProperties",
+  "items",
+  "minItems",
+  "maxItems",
+  "uniqueItems",
+  "contains",
+  "minimum",
+  "maximum",
+  "exclusiveMinimum",
+  "exclusiveMaximum",
+  "minLength",
+  "maxLength",
+  "pattern",
+  "$ref",
+  "oneOf",
+  "anyOf",
+  "allOf",
+]);
 
 const loaded = new Map<string, JsonSchema>();
 const patterns = new Map<string, RegExp>();
 
-/** The named schema of the host, checked once and kept. */
+/** Returns the host's schema of that name, which is checked once and cached. */
 export function loadSchema(name: string): JsonSchema {
   let schema = loaded.get(name);
   if (schema === undefined) {
@@ -34,7 +61,7 @@ export function loadSchema(name: string): JsonSchema {
   return schema;
 }
 
-/** Refuses a schema that uses anything the validator does not know. */
+/** Throws for a schema with keywords that the validator doesn't support. */
 export function checkSchema(node: JsonSchema, root: JsonSchema = node, location = "#"): void {
   if (typeof node === "boolean") return;
   for (const key of Object.keys(node)) {
@@ -62,7 +89,7 @@ export function checkSchema(node: JsonSchema, root: JsonSchema = node, location 
   for (const [name, schema] of members(node.$defs)) check(schema, `$defs/${name}`);
 }
 
-/** Everything in which the value departs from the schema, in the order found. */
+/** Returns all violations of the schema, in the order found. */
 export function validateJson(
   value: unknown,
   schema: JsonSchema,
@@ -73,7 +100,7 @@ export function validateJson(
   return errors;
 }
 
-/** The same JSON value, whatever the order of object members. */
+/** Whether two JSON values are equal, whatever the order of object members. */
 function deepEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
@@ -114,7 +141,7 @@ function validateValue(
   if (schema.type !== undefined) {
     const types = (Array.isArray(schema.type) ? schema.type : [schema.type]) as string[];
     if (!types.some(type => matchesType(value, type))) {
-      // a mismatched type makes every further finding noise
+      // with the wrong type, all further errors would be noise
       report(`expected type ${types.join("/")}, got ${typeName(value)}`);
       return;
     }
@@ -273,8 +300,8 @@ function typeName(value: unknown): string {
 }
 
 /**
- * The first position whose element equals an earlier one, or -1. Only elements with the same text
- * are compared, so that a long list of distinct elements stays quick.
+ * Returns the first index whose element equals an earlier one, or -1. Looks elements up by their
+ * text, so that a long list doesn't take quadratic time.
  */
 function firstRepeat(elements: unknown[]): number {
   const seen = new Map<string, unknown[]>();
@@ -317,7 +344,7 @@ function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** Refuses a document that departs from the named schema, with the first departure. */
+/** Throws the first violation of the named schema, if there is one. */
 export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
   const [first, ...others] = validateJson(value, loadSchema(schema));
   if (!first) return;

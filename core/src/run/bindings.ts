@@ -6,7 +6,7 @@ import type { ParameterValues } from "./resolve.ts";
 /** The experiment's parameters by id. */
 export type DeclaredParameters = ReadonlyMap<string, ExperimentParameter>;
 
-/** What a field reads for these parameter values; NaN when its parameter has none. */
+/** The value of a field for these parameter values, or NaN when its parameter has none. */
 export function bindingValue(field: Bindable, values: ParameterValues): number {
   if (typeof field === "number") return field;
   return throughBinding(field, entryOf(values, field.$param) ?? Number.NaN);
@@ -38,7 +38,7 @@ export function valuesOfCase(
 }
 
 export interface BoundField {
-  /** The document's place with the pointer to the field; keys stand in it as they are. */
+  /** `base` followed by the pointer to the field, with unescaped keys. */
   pointer: string;
   binding: ParamRef;
 }

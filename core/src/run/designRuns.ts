@@ -46,7 +46,7 @@ export interface OutcomeResult {
   expected: number;
   measured: number;
   tolerance: { abs?: number; rel?: number };
-  /** The tolerance as a difference. */
+  /** The largest difference that the tolerance allows. */
   allowed: number;
   pass: boolean;
 }
@@ -68,7 +68,7 @@ export function initialDesign(
   return start ? mergeDesign(design, start) : design;
 }
 
-/** A copy of the design in which the patch's members take the place of its own. */
+/** Returns a copy of the design with the patch's members in place of its own. */
 export function mergeDesign<Design extends DesignDocument>(
   design: Design,
   patch: DesignPatch,
@@ -80,7 +80,7 @@ export function withDesign(pack: LessonPack, design: DesignDocument): LessonPack
   return { ...pack, design };
 }
 
-/** Whether the values meet the goal; a value that is missing meets none. */
+/** Whether the values meet the goal. A missing value doesn't. */
 export function goalHolds(goal: DesignGoal, values: DesignValueMap): boolean {
   const value = entryOf(values, goal.key);
   if (value === undefined || !Number.isFinite(value)) return false;
@@ -131,14 +131,11 @@ export function runDesign(
   }
 }
 
-/** A lesson's start and solutions, with room for what is being changed. */
+/** Enough for a lesson's start, its solutions and the design being edited. */
 const keptRuns = 64;
 const runs = new WeakMap<EngineRegistry, Map<string, DesignRunResult>>();
 
-/**
- * What `runDesign` gives, which the caller must leave as it is: a design that was run before in the
- * same way isn't run again.
- */
+/** Like `runDesign`, but caches the results, so the caller may not change them. */
 export function keptDesignRun(
   pack: LessonPack,
   registry: EngineRegistry,
@@ -149,7 +146,7 @@ export function keptDesignRun(
   const { determinism, stop } = pack.experiment;
   const key = JSON.stringify([design, determinism, stop, parameterDefaults(pack)]);
   const result = known.get(key) ?? runDesign(pack, registry, design);
-  // the longest unused is the first to go
+  // moves the result to the end, so that the least recently used one is dropped
   known.delete(key);
   known.set(key, result);
   const [oldest] = known.keys();

@@ -7,7 +7,7 @@ export interface ExpressionContext {
   params: Readonly<Record<string, number>>;
   /** Null while there are no run results. */
   measures?: Readonly<Record<string, number>> | null;
-  /** The figures of the learner's design; in builder challenges only. */
+  /** The metrics of the learner's design; in builder challenges only. */
   metrics?: Readonly<Record<string, number>>;
 }
 
@@ -59,8 +59,8 @@ export function operatorArity(op: string): number {
 const nodeBudget = 20000;
 
 /**
- * The value of an expression. Whatever cannot be computed is NaN, which makes every condition
- * false.
+ * Evaluates an expression. The result is NaN when it can't be computed, and NaN makes every
+ * condition false.
  */
 export function evaluateExpression(
   expression: LessonExpression,
@@ -154,13 +154,13 @@ export function explanationTexts(
   return texts;
 }
 
-/** A number with that many decimals; a dash stands for one that has no value. */
+/** Formats a number with that many decimals, or a dash for one that isn't finite. */
 export function formatLessonNumber(value: number, digits = 3): string {
   if (!Number.isFinite(value)) return "–";
   return value.toFixed(digits).replace(/^-(?=0(\.0*)?$)/, "");
 }
 
-/** The phase of a lesson in which a run session's state puts it. */
+/** The phase of a lesson for a run session's state. */
 export function runPhase(state: "idle" | "running" | "stopped"): RunPhase {
   if (state === "idle") return "setup";
   return state === "stopped" ? "finished" : "running";

@@ -20,7 +20,7 @@ interface BodyHistory {
   speedBefore: number;
 }
 
-/** The engine's first report, of which each engine gives the members that it has. */
+/** The engine's first report. Each engine has only some of the members. */
 export interface StartReport {
   bodies?: readonly BodyState[];
   joints?: Readonly<Record<string, JointState>>;
@@ -28,8 +28,8 @@ export interface StartReport {
 }
 
 /**
- * What a run's stop conditions and measurements need to know of the ticks gone by. An engine may
- * compute its bodies and joints only when they are read, so they are left alone when nobody asks.
+ * What a run's stop conditions and measurements need to know about past ticks. Engines may compute
+ * their bodies and joints only when they are read, so this reads them only when they are needed.
  */
 export class RunHistory {
   private readonly bodies = new Map<string, BodyHistory>();
@@ -61,13 +61,13 @@ export class RunHistory {
     for (const { id, transform, linearVelocity } of scene?.bodies ?? []) {
       this.place(id, transform.position, linearVelocity);
     }
-    // where the engine reports its bodies, it knows better than the scene
+    // the engine's own start positions take precedence over the scene's
     for (const { id, position, linearVelocity } of start.bodies ?? []) {
       this.place(id, position, linearVelocity);
     }
   }
 
-  /** Takes in the state after one more tick. */
+  /** Records the state after one more tick. */
   observe(state: EngineState): void {
     for (const [signal, seen] of this.signals) {
       const value = logicSignalValue(this.logic, state.logic as LogicSignals, signal);
@@ -126,7 +126,7 @@ export class RunHistory {
     return range ? range.highest - range.lowest : Number.NaN;
   }
 
-  /** What became of a signal that is measured. */
+  /** The history of a measured signal. */
   signal(signal: string): Readonly<SignalHistory> | undefined {
     return this.signals.get(signal);
   }

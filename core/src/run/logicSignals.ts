@@ -11,8 +11,8 @@ export interface LogicSignals {
 }
 
 /**
- * The bit of a component or of one of its ports ("component.port"); NaN when the reference names
- * nothing or there is no report.
+ * Returns the bit of a component or of one of its ports ("component.port"). It is NaN for an
+ * unknown reference or without a report.
  */
 export function logicSignalValue(
   logic: LogicDocument | null,

@@ -13,7 +13,7 @@ export type MeasurementValues = Readonly<Record<string, number>>;
 
 const degrees = 180 / Math.PI;
 
-/** One measured value at the given state; NaN when what is measured isn't there. */
+/** Computes one measurement at the given state, or NaN when its subject doesn't exist. */
 export function measure(
   measurement: Measurement,
   pack: Pick<LessonPack, "mechanism" | "logic">,

@@ -30,8 +30,8 @@ import {
 export type ParameterValues = Readonly<Record<string, number>>;
 
 /**
- * Completes the given values with the defaults and refuses a value that the experiment doesn't
- * know or allow.
+ * Completes the given values with the defaults. Throws for an unknown parameter and for a value
+ * outside its range.
  */
 export function resolveParameters(
   pack: Pick<LessonPack, "experiment">,
@@ -66,7 +66,7 @@ export function resolveParameters(
   );
 }
 
-/** What every parameter starts with; unlike `resolveParameters` it judges nothing. */
+/** The defaults of all parameters, without any checks. */
 export function parameterDefaults({ experiment }: Pick<LessonPack, "experiment">): ParameterValues {
   return Object.fromEntries(experiment.parameters.map(({ id, default: value }) => [id, value]));
 }
@@ -108,7 +108,7 @@ function resolveRotation(
   return quaternionFromEulerDeg(resolveVector(rotation.eulerDeg, values, `${where}/eulerDeg`));
 }
 
-/** The physical part of a scene, with every body placed in the world. */
+/** Returns the physical part of a scene, with world transforms for all bodies. */
 export function resolveScene(scene: SceneDocument, values: ParameterValues): ResolvedScene {
   const placeInWorld = worldTransforms(scene.bodies ?? [], values);
   const bodies = (scene.bodies ?? []).map(body => resolveBody(body, placeInWorld(body), values));
@@ -145,7 +145,10 @@ interface WorldTransform {
   quaternion: Quaternion;
 }
 
-/** Follows the chains of parents, each body's once. */
+/**
+ * Returns a function that computes a body's world transform from its chain of parents, and caches
+ * it.
+ */
 function worldTransforms(
   bodies: readonly SceneBody[],
   values: ParameterValues,
@@ -340,7 +343,7 @@ function fillIn(value: unknown, values: ParameterValues, where: string): unknown
   );
 }
 
-/** A scene as the 3D view takes it: the links of a mechanism are bodies too. */
+/** A scene for the 3D view, in which the links of a mechanism are bodies too. */
 export type VisualScene = Omit<SceneDocument, "bodies" | "visuals"> & {
   bodies?: (SceneBody | { id: string; link: true })[];
   visuals: ResolvedVisual[];
@@ -351,7 +354,10 @@ export type ResolvedVisual = Omit<SceneVisual, "scale" | "local"> & {
   local?: { position?: Vector3; rotation?: { eulerDeg: Vector3 } };
 };
 
-/** The scene itself when its visuals need neither links nor parameters. */
+/**
+ * Resolves the links and parameters in a scene's visuals. Returns the scene itself when there are
+ * none.
+ */
 export function resolveVisualLinks(
   scene: SceneDocument,
   mechanism: MechanismDocument | null,
@@ -386,14 +392,14 @@ export function resolveVisualLinks(
   };
 }
 
-/** Whether a change of the parameters may move or resize something that is drawn. */
+/** Whether a change of the parameters can move or resize a visual. */
 export function visualsUseParams(scene: SceneDocument): boolean {
   return scene.visuals.some(({ scale, local }) =>
     [...(scale ?? []), ...(local?.position ?? [])].some(isParamRef),
   );
 }
 
-/** The named members that are there, since an absent one must stay absent. */
+/** Copies the named members that exist, because an absent one must stay absent. */
 function pickPresent<T extends object, K extends keyof T>(from: T, names: K[]): Pick<T, K> {
   return Object.fromEntries(
     names.filter(name => Object.hasOwn(from, name)).map(name => [name, from[name]]),

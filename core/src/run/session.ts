@@ -41,7 +41,7 @@ export interface DesignState {
   values: DesignValueMap;
 }
 
-/** The account of a stopped run: the same pack, parameters and inputs give the same record. */
+/** The record of a stopped run. The same pack, parameters and inputs give the same record. */
 export interface RunRecord {
   recordVersion: "0.1";
   apiVersion: string;
@@ -91,8 +91,8 @@ interface CompiledStop {
 }
 
 /**
- * Runs a pack's experiment on its engine, tick by tick, and keeps what the pages show of it. It
- * keeps no time of its own: whoever calls `step` decides how fast the run goes.
+ * Runs a pack's experiment on its engine, tick by tick, and keeps the state that the pages show. It
+ * has no timer: the caller of `step` sets the pace.
  */
 export class RunSession {
   readonly pack: LessonPack;
@@ -101,14 +101,14 @@ export class RunSession {
   state: RunState = "idle";
   parameters: ParameterValues;
   stopReason: StopReason | null = null;
-  /** Filled by callers before or during a run, for the run's record. */
+  /** Set by callers before or during a run, and copied to the run's record. */
   annotations: Record<string, unknown> = {};
   inputEvents: InputEvent[] = [];
-  /** Ticks done. */
+  /** The number of ticks done. */
   tick = 0;
   /** Seconds per tick of the last start; 0 before the first. */
   timeStep = 0;
-  /** What the engine answered to the last step. */
+  /** The engine's reply to the last step. */
   lastState: EngineState | null = null;
 
   private active: Run | undefined;
@@ -177,7 +177,7 @@ export class RunSession {
     switch (type) {
       case "time": {
         const seconds = resolveNumber(condition.seconds, this.parameters, "stop/seconds");
-        // a whole number of ticks must not become one more by rounding
+        // the tolerance keeps rounding errors from adding a tick
         const ticks = Math.ceil(seconds / this.timeStep - 1e-9);
         return { type, holds: ({ tick }) => tick >= ticks };
       }
@@ -212,7 +212,10 @@ export class RunSession {
     };
   }
 
-  /** One tick. The first stop condition that then holds ends the run. */
+  /**
+   * Advances one tick. The run ends when a stop condition holds; the first one in the list is the
+   * reason.
+   */
   step(): EngineState {
     const run = this.active;
     if (this.state !== "running" || !run) throw invalidState(`cannot step while ${this.state}`);
@@ -231,7 +234,7 @@ export class RunSession {
     return state;
   }
 
-  /** Steps to the run's end, from the start when it is idle. */
+  /** Steps to the end of the run. Starts it first when it is idle. */
   run(): void {
     if (this.state === "idle") this.start();
     while (this.state === "running") this.step();
@@ -247,7 +250,7 @@ export class RunSession {
     this.stopReason = reason;
   }
 
-  /** Ends the engine and returns to the beginning, with some parameters changed where given. */
+  /** Disposes of the engine and returns to the idle state. Changes the given parameters. */
   reset(values: ParameterValues = {}): void {
     this.active?.client.call("dispose", {}, "ok");
     this.active = undefined;
@@ -328,8 +331,8 @@ export class RunSession {
   }
 
   /**
-   * What an engine answers when it loads only this document with the current parameters; null when
-   * it refuses. The pages ask on every frame, so the answer is kept until the parameters change.
+   * Returns an engine's reply to loading only this document with the current parameters, or null
+   * when it refuses. Cached until the parameters change, because the pages ask on every frame.
    */
   private previewReply(document: PreviewedDocument): ReadyReply | null {
     const parameters = JSON.stringify(this.parameters);
@@ -349,7 +352,7 @@ export class RunSession {
       client.call("dispose", {}, "ok");
       return reply;
     } catch (refusal) {
-      // the same refusal reaches the learner at Start; until then there is nothing to draw
+      // the learner sees the same refusal at Start; until then there is nothing to draw
       if (refusal instanceof VornError) return null;
       throw refusal;
     }
@@ -392,7 +395,7 @@ export class RunSession {
   }
 }
 
-/** The request that loads a pack's documents into its engine, with their parameters filled in. */
+/** Builds the request that loads resolved documents into a pack's engine. */
 export function initPayload(
   { manifest, sha256, experiment }: LessonPack,
   documents: ResolvedDocuments,
@@ -420,7 +423,7 @@ function invalidState(message: string): VornError {
   return new VornError("INVALID_STATE", message);
 }
 
-/** Members that the state lacks are left out of the text, as JSON has it. */
+/** `JSON.stringify` leaves out the members that the state lacks. */
 function stateSha256(state: EngineState | null): string {
   const { tick, time, bodies, circuit, joints, logic, design, values } = state ?? {};
   return platform().sha256Hex(

@@ -5,7 +5,7 @@ import type { DesignValueMap, EngineState, MessageEngine } from "../protocol/mes
 /** An engine that has loaded a design, for tests to step. */
 export class DesignRun<Report = object> {
   readonly client: EngineClient;
-  /** What the engine answered last. */
+  /** From the engine's last reply. */
   values: DesignValueMap;
   report: Report;
 
@@ -34,7 +34,7 @@ export class DesignRun<Report = object> {
   }
 }
 
-/** The refusal that a check throws, as "code | message | path"; empty when it throws none. */
+/** Returns the `EngineError` that a check throws as "code | message | path", or an empty text. */
 export function refusalOf(check: () => void): string {
   try {
     check();

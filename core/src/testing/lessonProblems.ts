@@ -7,18 +7,20 @@ export type Change = (pack: SamplePack) => void;
 
 const registry = createEngineRegistry();
 
-/** What the check of the sample pack reports after some changes, as "CODE place: message". */
+/**
+ * Applies changes to the sample pack, checks it and returns its problems as "CODE place: message".
+ */
 function problemsOf(...changes: Change[]): string[] {
   const archive = samplePack(pack => {
     for (const change of changes) change(pack);
   });
   const { error, problems } = checkPack(archive, registry);
-  // a document that breaks its schema would never get as far as these checks
+  // a document that breaks its schema never reaches these checks
   if (error && problems.length === 0) throw new Error(`${error.code} ${error.message}`);
   return problems.map(({ code, where, message }) => `${code} ${where}: ${message}`);
 }
 
-/** Tests that a lesson is sound, and which problems it has after each of some changes. */
+/** Tests that a lesson has no problems, and which ones each of the changes causes. */
 export function cases(lesson: Change, list: [name: string, change: Change, ...string[]][]): void {
   test("a sound lesson has no problems", () => expect(problemsOf(lesson)).toEqual([]));
   test.each(list)("%s", (_, change, ...problems) => {

@@ -2,17 +2,17 @@ import type { PackManifest } from "../documents/manifest.ts";
 import { jsonFileBytes, type PackFile, writePack } from "../packs/archiveWriter.ts";
 import { samplePack as loadedPack } from "./loadedPack.ts";
 
-/** The parts of a small sound pack, loosely typed so that a test can break them. */
+/** The parts of a small valid pack, loosely typed so that a test can break them. */
 export interface SamplePack {
   // biome-ignore-start lint/suspicious/noExplicitAny: tests write what the types forbid
   manifest: any;
   documents: Record<string, any>;
   // biome-ignore-end lint/suspicious/noExplicitAny: as above
-  /** Further files, or ones that take the place of a document. */
+  /** Further files, or replacements for documents. */
   files: Record<string, PackFile>;
 }
 
-/** The bytes of a pack in which a box falls for half a second, after `change` had its way. */
+/** Returns the bytes of a pack in which a box falls for half a second, changed by `change`. */
 export function samplePack(change: (pack: SamplePack) => void = () => {}): Uint8Array {
   const { manifest, scene, experiment } = loadedPack({
     scene: {

@@ -6,7 +6,7 @@ import type { BoardView } from "./boardView.ts";
 import { revealing } from "./viewRect.ts";
 
 const edge = 0.6; // steps that the cursor keeps from the edge of the view
-const leastMark = 22; // px that a step counts for when the cursor is drawn
+const leastMark = 22; // px; the smallest step by which the cursor is sized
 const sameRow = 0.3; // board units
 const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
   ["ArrowLeft", [-1, 0]],
@@ -16,11 +16,11 @@ const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
 ]);
 
 /**
- * The keyboard cursor of a board. It does what a finger does, through the same hooks, and says what
- * is under it and what came of every action.
+ * The keyboard cursor of a board. It acts through the same hooks as a pointer, and announces what
+ * is under it and the result of every action.
  */
 export class BoardKeyboard {
-  /** In board units; nowhere until the board is focused for the first time. */
+  /** In board units; undefined until the board is first focused. */
   cursor: readonly [x: number, y: number] | undefined;
   private carry: { target: BoardTarget; from: readonly [number, number] } | undefined;
   private lastSaid = "";
@@ -53,7 +53,7 @@ export class BoardKeyboard {
     this.help.hidden = !on;
   }
 
-  /** The board has the focus. */
+  /** Called when the board gets the focus. */
   show(): void {
     if (!this.cursor) {
       const [x0, y0, x1, y1] = this.board.cursorArea();
@@ -67,7 +67,7 @@ export class BoardKeyboard {
     this.say(this.nameHere());
   }
 
-  /** The focus has left; nothing stays in the air. */
+  /** Called when the board loses the focus. Puts back anything that is being carried. */
   hide(): void {
     this.showMark(false);
     this.putBack();
@@ -80,7 +80,7 @@ export class BoardKeyboard {
     event.stopPropagation();
   }
 
-  /** Whether the key meant something here. */
+  /** Handles a key. Returns whether it has a meaning here. */
   private act(event: KeyboardEvent): boolean {
     const { key } = event;
     const arrow = arrows.get(key);
@@ -120,7 +120,7 @@ export class BoardKeyboard {
     return this.cursor ?? [0, 0];
   }
 
-  /** What a finger would touch at the cursor. */
+  /** Simulates a touch at the cursor. */
   private touch(): { target: BoardTarget; event: BoardEvent } {
     const { x: clientX, y: clientY } = this.board.toClient(...this.here);
     const event: BoardEvent = {
@@ -161,7 +161,7 @@ export class BoardKeyboard {
     board.tap(target, event);
     release?.();
     this.lastSaid = "";
-    // by then the tap has changed what is to be named
+    // waits a frame, because the tap may change what is under the cursor
     cancelAnimationFrame(this.announcing);
     this.announcing = requestAnimationFrame(() => this.say(this.nameHere()));
   }
@@ -173,7 +173,7 @@ export class BoardKeyboard {
       this.say(keyboardText("kb_fixed", { name }), true);
       return;
     }
-    // a thing is held at its middle, so that putting it back moves nothing
+    // picks an element up at its centre, so that putting it back doesn't move it
     const identity = identityOf(target);
     const own = this.stops().find(stop => identityOf(stop.target) === identity);
     if (own) {
@@ -193,7 +193,7 @@ export class BoardKeyboard {
     this.say(keyboardText("kb_dropped", { name: this.nameOf(target) }), true);
   }
 
-  /** For the drawing this is a drag that ends where it began. */
+  /** The drawing sees a drag that ends where it began. */
   private putBack(): void {
     if (!this.carry) return;
     const { target, from } = this.carry;
@@ -214,7 +214,8 @@ export class BoardKeyboard {
       if (!target.kind || target.kind === "board" || (width === 0 && height === 0)) continue;
       if (stops.has(identity)) continue;
       const [x, y] = board.toBoard(left + width / 2, top + height / 2);
-      // the way over the screen and back loses the last digits, and a cursor on the grid stays there
+      // rounds away the error of converting to screen coordinates and back, so that the cursor
+      // stays on the grid
       stops.set(identity, { target, x: roundTo(x, 4), y: roundTo(y, 4) });
     }
     for (const stop of board.extraStops()) stops.set(identityOf(stop.target), stop);
@@ -243,7 +244,7 @@ export class BoardKeyboard {
     return this.nameOf(this.touch().target);
   }
 
-  /** Moving about within one thing doesn't repeat its name; what an action did is always said. */
+  /** Announces a text. One that was just announced is repeated only with `force`. */
   private say(text: string, force = false): void {
     if (!force && text === this.lastSaid) return;
     this.lastSaid = text;
@@ -251,15 +252,15 @@ export class BoardKeyboard {
   }
 }
 
-/** On a keyboard without Latin letters, the key that bears the G elsewhere counts. */
+/** Keyboards without Latin letters use the key in the position of G. */
 const isG = ({ key, code }: KeyboardEvent) =>
   key.toLowerCase() === "g" || (code === "KeyG" && !/^[a-z]$/i.test(key));
 
-/** Two drawn elements of the same identity are one thing. */
+/** Elements with the same identity belong to one thing. */
 const identityOf = ({ kind, id, part, port, ref }: BoardTarget) =>
   JSON.stringify([kind ?? "", id ?? "", part ?? "", port ?? "", ref ?? ""]);
 
-/** Row by row; a row begins with its highest stop. */
+/** Sorts stops row by row. A row begins with its highest stop. */
 export function inReadingOrder(stops: readonly KeyboardStop[]): KeyboardStop[] {
   const rows: KeyboardStop[][] = [];
   for (const stop of [...stops].sort((a, b) => a.y - b.y)) {
@@ -270,7 +271,7 @@ export function inReadingOrder(stops: readonly KeyboardStop[]): KeyboardStop[] {
   return rows.flatMap(row => row.sort((a, b) => a.x - b.x));
 }
 
-/** The stop after or before the cursor; at either end it goes on at the other. */
+/** Returns the next or previous stop from the cursor, wrapping around at the ends. */
 export function nextStop(
   stops: readonly KeyboardStop[],
   [x, y]: readonly [number, number],

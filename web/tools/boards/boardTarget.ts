@@ -1,10 +1,10 @@
 /**
- * What a drawing says of the thing under a pointer: the data attributes of the element that carries
- * `data-kind`. Empty where nothing is.
+ * The element under a pointer, as the data attributes of the closest element with `data-kind`.
+ * Empty without one.
  */
 export type BoardTarget = Readonly<Record<string, string>>;
 
-/** A pointer event, or what the keyboard cursor hands on in place of one. */
+/** A pointer event, or the object that the keyboard cursor passes instead. */
 export type BoardEvent = Pick<
   PointerEvent,
   | "target"

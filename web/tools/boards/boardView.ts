@@ -5,19 +5,19 @@ import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./
 import { centredOn, frameAbove, type ViewRect, type ZoomLimits, zoomAbout } from "./viewRect.ts";
 
 export interface BoardOptions {
-  /** The svg's id; what belongs to it is named after it. */
+  /** The svg's id, from which the ids of its parts are derived. */
   id: string;
   /** The board's English name, which the page translates. */
   label: string;
   /** From the bottom to the top. */
   layers: readonly string[];
-  /** The board's width and height in its units, asked whenever they are needed. */
+  /** Returns the board's current width and height in its units. */
   board: () => readonly [width: number, height: number];
   /** The narrowest view that a learner may zoom in to, in board units; 3 when absent. */
   closest?: number;
 }
 
-/** A drag moves a thing, which the keyboard can do too; a custom one is for pointers alone. */
+/** `drag` moves an element and also works with the keyboard. `custom` works only with pointers. */
 export type DragKind = "drag" | "custom" | "pan";
 
 export type Release = () => void;
@@ -42,14 +42,14 @@ interface Pinch {
   middle: readonly [number, number];
 }
 
-const slack = 8; // px that a tap may wander
+const slack = 8; // px that a pointer may move during a tap
 const margin = 0.6; // board units around a fitted board
 const wheelStep = 1.15;
 
 /**
  * The base of every two-dimensional drawing that is worked on: an svg whose viewBox is the camera
  * over a board, with panning, zooming, taps and drags, and a keyboard cursor that does the same. A
- * drawing fills the layers, marks what can be reached with `data-kind`, and answers the hooks; it
+ * subclass fills the layers, marks reachable elements with `data-kind`, implements the hooks, and
  * calls `fit` at the end of its constructor.
  */
 export abstract class BoardView {
@@ -58,9 +58,9 @@ export abstract class BoardView {
   readonly keyboard: BoardKeyboard;
   /** What the svg shows. */
   vb: ViewRect = { x: 0, y: 0, w: 1, h: 1 };
-  /** The view is still the one that the last framing chose. */
+  /** True while the learner hasn't moved the view since the last framing. */
   untouched = false;
-  /** Names a thing for the screen reader; empty for what has only its id. */
+  /** Returns an element's name for screen readers, or an empty text to use its id. */
   describe: (target: BoardTarget) => string = () => "";
 
   private readonly options: BoardOptions;
@@ -88,7 +88,7 @@ export abstract class BoardView {
     });
     const grid = svgEl(
       "pattern",
-      // the tile begins between the dots, as it would cut off one at its corner
+      // the tile begins between the dots; a dot at its corner would be cut off
       { id: `${id}Grid`, x: 0.5, y: 0.5, width: 1, height: 1, patternUnits: "userSpaceOnUse" },
       svgEl("defs", {}, this.root),
     );
@@ -135,7 +135,7 @@ export abstract class BoardView {
     );
   }
 
-  /** Takes the board off the page; no hook is called afterwards. */
+  /** Removes the board from the page. No hook is called afterwards. */
   destroy(): void {
     this.listening.abort();
     this.resizer.disconnect();
@@ -144,18 +144,20 @@ export abstract class BoardView {
     for (const element of [this.help, this.live, this.root]) element.remove();
   }
 
-  // What a drawing answers
+  // Hooks for subclasses
 
-  /** Draws the layers anew; called after every change of the view. */
+  /** Redraws the layers. Called after every change of the view. */
   abstract render(): void;
 
-  /** Asked once a press has begun to move: what moving it does, if anything. */
+  /** Called when a pressed pointer begins to move. Returns what the movement does, or null. */
   abstract dragKind(target: BoardTarget): DragKind | null;
 
-  /** A press that didn't move, or the keyboard's tap. */
+  /** Called for a press that didn't move, and for a tap with the keyboard. */
   abstract tap(target: BoardTarget, event: BoardEvent): void;
 
-  /** A press begins; what is returned is called once when it has ended, in whatever way. */
+  /**
+   * Called when a press begins. The returned function is called once when it ends or is cancelled.
+   */
   press(_target: BoardTarget, _event: BoardEvent): Release | undefined {
     return undefined;
   }
@@ -164,19 +166,19 @@ export abstract class BoardView {
 
   dragMove(_target: BoardTarget, _x: number, _y: number, _event: BoardEvent): void {}
 
-  /** Without an event the drag was broken off: nothing may come of where it ended. */
+  /** Called when a drag ends. Without an event it was cancelled and must have no effect. */
   dragEnd(_target: BoardTarget, _event: BoardEvent | null): void {}
 
-  /** What a pointer points at. */
+  /** Returns the element that a pointer event refers to. */
   pick(event: BoardEvent): BoardTarget {
-    // the events of a captured pointer all name the svg, wherever the pointer is
+    // while a pointer is captured, the target of its events is always the svg
     const { target, clientX, clientY } = event;
     const touched = target === this.root ? this.elementAt(clientX, clientY) : target;
     const marked = touched instanceof Element ? touched.closest("[data-kind]") : null;
     return marked && this.root.contains(marked) ? dataOf(marked) : {};
   }
 
-  /** The topmost thing drawn at a point of the page, the keyboard's cursor aside. */
+  /** Returns the topmost drawn element at a point of the page, ignoring the keyboard cursor. */
   elementAt(clientX: number, clientY: number): Element {
     const { root, keyboard } = this;
     const drawn = document
@@ -185,12 +187,12 @@ export abstract class BoardView {
     return drawn ?? root;
   }
 
-  /** True while the drawing uses Enter for something else than a tap. */
+  /** True while the drawing uses Enter for something other than a tap. */
   ownsEnter(): boolean {
     return false;
   }
 
-  /** Places for the keyboard beside the elements that carry `data-kind`. */
+  /** Further stops for the keyboard, besides the elements with `data-kind`. */
   extraStops(): KeyboardStop[] {
     return [];
   }
@@ -201,12 +203,12 @@ export abstract class BoardView {
     return [0, 0, width, height];
   }
 
-  /** How far an arrow key moves the cursor; the cursor is drawn to that measure. */
+  /** How far an arrow key moves the cursor. Also sets the cursor's size. */
   cursorStep(): number {
     return 1;
   }
 
-  /** The fewest pixels per unit at which the drawing can be read; 0 when it doesn't matter. */
+  /** The smallest scale in pixels per unit at which the drawing is readable; 0 for no limit. */
   readableScale(): number {
     return 0;
   }
@@ -241,8 +243,8 @@ export abstract class BoardView {
   }
 
   /**
-   * Pixels per board unit, for what keeps its size on the screen. In a classroom they count for less,
-   * so that such things are drawn larger.
+   * Pixels per board unit, for elements with a fixed size on the screen. Classroom mode lowers the
+   * value, so that they are drawn larger.
    */
   pxPerUnit(): number {
     const { clientWidth, clientHeight } = this.root;
@@ -262,13 +264,13 @@ export abstract class BoardView {
     this.show({ x: -margin, y: -margin, w: width + 2 * margin, h: height + 2 * margin });
   }
 
-  /** It is seen again after something else had covered it. */
+  /** Called when the board is visible again after it was covered. */
   shown(): void {
     if (this.untouched) this.refit();
     else this.render();
   }
 
-  /** Called when the size has changed and the learner hasn't moved the view. */
+  /** Called when the board's size has changed, unless the learner has moved the view. */
   refit(): void {
     this.fit();
   }
@@ -290,7 +292,7 @@ export abstract class BoardView {
     this.applyViewBox();
   }
 
-  /** Zooms in around a point until the drawing can be read there. */
+  /** Zooms in around a point until the drawing is readable. */
   readable(x: number, y: number): void {
     const needed = this.readableScale();
     const { clientWidth, clientHeight } = this.root;
@@ -307,7 +309,7 @@ export abstract class BoardView {
     this.applyViewBox();
   }
 
-  /** Whether a box around a point is on the screen; yes while there is no screen to ask. */
+  /** Whether a box around a point is in view. True while the board isn't displayed. */
   shows(x: number, y: number, rx: number, ry: number): boolean {
     const frame = this.root.getBoundingClientRect();
     if (!this.root.getScreenCTM() || frame.width === 0) return true;
@@ -331,7 +333,7 @@ export abstract class BoardView {
     this.zoomAt(factor, x + w / 2, y + h / 2);
   }
 
-  /** Whoever sees the whole board can always come back to it. */
+  /** The limits always include the framed view, so that the learner can return to it. */
   private zoomLimits(): ZoomLimits {
     return {
       closest: Math.min(this.options.closest ?? 3, this.framedWidth),
@@ -456,9 +458,9 @@ function paragraph(id: string, className: string, text: string): HTMLElement {
   return element;
 }
 
-/** The number at the beginning of a custom property, 0 without one. */
+/** Returns the number at the beginning of a custom property, or 0. */
 const numberOf = (element: Element, property: string) =>
   Number.parseFloat(getComputedStyle(element).getPropertyValue(property)) || 0;
 
-/** Very small numbers would otherwise be written with an exponent. */
+/** Writes a number without an exponent. */
 const plainDecimal = (value: number) => String(Number(value.toFixed(9)));

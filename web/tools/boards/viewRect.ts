@@ -15,8 +15,8 @@ export interface ZoomLimits {
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /**
- * The view that shows the rectangle above a band of `clearance` pixels at the bottom of a drawing of
- * that size. Whatever lies below the rectangle shows in the band.
+ * Returns the view that shows the rectangle above a covered band of `clearance` pixels at the
+ * bottom. `width` and `height` are the drawing's size in pixels.
  */
 export function frameAbove(
   rect: ViewRect,
@@ -36,8 +36,8 @@ export function frameAbove(
 }
 
 /**
- * Scales the view about a point that keeps its place on the screen. A view beyond the limits may stay
- * as it is, but never goes against the zoom's direction.
+ * Scales the view about a point that keeps its place on the screen. A view already beyond the
+ * limits stays; it never moves against the zoom's direction.
  */
 export function zoomAbout(
   view: ViewRect,

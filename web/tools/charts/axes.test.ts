@@ -43,6 +43,7 @@ test("axes end on whole steps around the points", () => {
   const huge = chartAxes([[[0, 1e17]]]);
   expect(axisTicks(huge.yMin, huge.yMax, huge.yStep).length).toBeLessThan(12);
   expect(axisTicks(0, 1, 0.2)).toEqual([0, 0.2, 0.4, 0.6, 0.8, 1]);
+  expect(axisTicks(-2e-8, 4e-8, 2e-8)).toEqual([-2e-8, 0, 2e-8, 4e-8]);
 });
 
 test("a growing series stays bounded and keeps its ends", () => {

@@ -10,13 +10,13 @@ export interface ChartAxes {
 
 /** A step of 1, 2 or 5 times a power of ten that divides the range into about `count` parts. */
 export function niceStep(range: number, count = 5): number {
-  // Through rounded decimal text, since the quotients may miss 2 or 5 by a last binary digit.
+  // Uses decimal text, because rounding errors can turn 2 or 5 into slightly more.
   const [mantissa, exponent] = (range / count || 1).toExponential(9).split("e");
   const m = Number(mantissa);
   return Number(`${m <= 1 ? 1 : m <= 2 ? 2 : m <= 5 ? 5 : 10}e${exponent}`);
 }
 
-/** Axes in whole steps that hold all the points, x from 0. */
+/** Returns axes in whole steps that include all points. The x axis starts at 0. */
 export function chartAxes(
   lines: Iterable<readonly ChartPoint[]>,
   leastX = 0,
@@ -33,7 +33,7 @@ export function chartAxes(
   }
   if (low > high) [low, high] = [0, 1];
   if (high - low < 1e-9) {
-    // In proportion too, or a margin of 1 would vanish beside a huge value.
+    // Also proportional to the value, because adding 1 to a huge number may not change it.
     const margin = Math.max(1, Math.abs(low) * 1e-9);
     low -= margin;
     high += margin;
@@ -51,14 +51,15 @@ export function chartAxes(
 
 /** The values from `from` to `to` in whole steps. */
 export function axisTicks(from: number, to: number, step: number): number[] {
+  const decimals = Math.min(100, Math.max(6, 1 - Math.floor(Math.log10(step))));
   return Array.from({ length: Math.round((to - from) / step) + 1 }, (_, i) =>
-    Number((from + i * step).toFixed(6)),
+    Number((from + i * step).toFixed(decimals)),
   );
 }
 
 /**
- * Drops every second point of a list that has outgrown the limit, in place. The first and the last
- * stay, so a long run keeps its whole length and only gets coarser towards its beginning.
+ * Removes every second point, in place, once a list is longer than the limit. The first and the
+ * last stay, so a long run keeps its whole length and only gets coarser towards its beginning.
  */
 export function thinSeries(points: unknown[], limit = 600): void {
   if (points.length <= limit) return;

@@ -16,7 +16,7 @@ export interface LabelBox {
 }
 
 /**
- * Writes centred lines into a box. In the order of `order` each line takes a place while there is
+ * Writes centred lines into a box. Lines are placed in the sequence given by `order` while there is
  * room; the others go under the box. `scale` is in pixels per board unit, and `kept` names what
  * must stay free inside the box.
  */

@@ -17,15 +17,15 @@ export interface ChartSpec {
   yUnit: string;
   /** Writes the axis numbers. */
   num: (x: number) => string;
-  /** Always in sight, whatever the points are. */
+  /** Always shown, whatever the points are. */
   yRange?: readonly [low: number, high: number];
-  /** The x axis ends here at the least. */
+  /** The smallest end of the x axis. */
   xMax?: number;
-  /** What the picture tells a reader who can't see it. */
+  /** The text alternative for screen readers. */
   summary: string;
 }
 
-// The picture has its own units and scales to its container.
+// In the chart's own units; it scales with its container.
 const width = 320;
 const height = 190;
 const left = 46;
@@ -33,7 +33,7 @@ const right = 310;
 const top = 12;
 const bottom = 160;
 
-/** Draws the chart in the container, or brings the one that stands there up to date. */
+/** Draws the chart in the container, or updates the one that is there. */
 export function lineChart(container: HTMLElement, spec: ChartSpec): void {
   const { series, xUnit, yUnit, num, summary } = spec;
   const { xMax, yMin, yMax, xStep, yStep } = chartAxes(

@@ -22,13 +22,13 @@ export interface CameraInfo {
 }
 
 export const degree = Math.PI / 180;
-const widestFov = 100; // degrees; beyond it a picture is distorted
+const widestFov = 100; // degrees; a wider view is distorted
 const [near, far] = [0.05, 100]; // metres, widened for scenes of another size
-const growPause = 150; // ms between two looks at where the moving bodies are
+const growPause = 150; // ms between two checks of the moving bodies
 
 /**
- * The three cameras of the stage and what the learner does with them. A camera that nobody has
- * touched frames the model by itself, whatever the canvas does; one that the learner has moved stays.
+ * The three cameras of the stage and their controls. A camera reframes the model when the canvas
+ * changes, until the learner moves it.
  */
 export class StageCameras {
   readonly persp = new PerspectiveCamera(45, 1, near, far);
@@ -39,10 +39,10 @@ export class StageCameras {
   controls: OrbitControls;
   width = 1;
   height = 1;
-  /** What the picture shows, and all that there is. */
+  /** The bounds of what the camera frames, and of the whole scene. */
   bounds: Box3 | null = null;
   whole: Box3 | null = null;
-  /** The camera stands where the framing put it. */
+  /** True while the camera is where the framing put it. */
   fitted = false;
 
   private readonly saved = new Map<ViewMode, SavedCamera>();
@@ -56,9 +56,9 @@ export class StageCameras {
   private grownAt = 0;
   private bottomInset = 0;
   private sideInsets = { left: 0, right: 0 };
-  /** From the eye to the target at the last framing. */
+  /** The distance from the eye to the target at the last framing. */
   private baseDistance = 8;
-  /** Half the height of the orthographic picture, where the framing has chosen it. */
+  /** Half the height of the orthographic view, if the framing has set it. */
   private levelHalf: number | undefined;
   private held: { rotate: boolean; pan: boolean } | null = null;
 
@@ -73,17 +73,17 @@ export class StageCameras {
     return this.mode === "ortho" ? this.orthoCam : this.cam2d;
   }
 
-  /** Nobody has moved the camera of this mode since it was placed. */
+  /** True while the learner hasn't moved the camera of this mode. */
   private get automatic(): boolean {
     return this.fitted && this.mode !== "2d" && !this.saved.has(this.mode);
   }
 
-  /** Takes the views of a new scene; its first of each kind counts. */
+  /** Uses the views of a new scene: the first 3D and the first 2D one. */
   useViews(views: StageScene["views"], keepCamera: boolean): void {
     this.view3d = views.find(view => view.type === "3d");
     this.view2d = views.find(view => view.type === "2d");
     if (!keepCamera) this.saved.clear();
-    // a camera that nobody has moved goes on framing the model, which may have grown
+    // an unmoved camera isn't saved, so that it frames the model again, which may have grown
     else if (!this.automatic) this.save();
   }
 
@@ -111,7 +111,7 @@ export class StageCameras {
     }
     this.mode = next;
     this.held = null;
-    // the framing looks through this lens, and the controls take the camera's up as it is now
+    // must come first: the framing uses this lens, and the controls read the camera's `up` once
     this.sizePerspective();
     this.current.up.copy(this.upward());
     this.controls.dispose();
@@ -142,7 +142,7 @@ export class StageCameras {
     return this.view2d.plane === "xz" ? new Vector3(0, 0, -1) : new Vector3(0, 1, 0);
   }
 
-  /** Puts the camera back where the learner left it, else where the scene wants it. */
+  /** Places the camera where the learner left it, or else where the scene puts it. */
   place(): void {
     const camera = this.current;
     const { target } = this.controls;
@@ -172,7 +172,7 @@ export class StageCameras {
     this.resize(this.width, this.height);
   }
 
-  /** The framing looks through the perspective camera's lens in the orthographic view too. */
+  /** The lens for framing. The orthographic view uses the perspective camera's too. */
   lens(): Lens {
     const tanVertical = Math.tan((this.persp.fov * degree) / 2);
     return {
@@ -224,7 +224,10 @@ export class StageCameras {
     this.changed();
   }
 
-  /** Widens the frame when moving bodies leave it, up to a limit: one that flies off is let go. */
+  /**
+   * Widens the frame when moving bodies leave it, up to a limit, so that it doesn't follow a body
+   * that flies away.
+   */
   grow(movingBox: () => Box3): void {
     if (!this.bounds || !this.automatic) return;
     const now = performance.now();
@@ -269,7 +272,9 @@ export class StageCameras {
     this.changed();
   }
 
-  /** As the framing chose it, else as much as the perspective camera shows at its distance. */
+  /**
+   * Uses the height set by the framing, or else what the perspective camera shows at its distance.
+   */
   private sizeOrtho(): void {
     const aspect = this.width / this.height;
     const seen = (this.baseDistance * this.tanOfView()) / Math.min(aspect, 1);
@@ -280,7 +285,7 @@ export class StageCameras {
     return Math.tan(((this.view3d?.fovDeg ?? 45) * degree) / 2);
   }
 
-  /** On a portrait canvas the scene's field of view holds across the width. */
+  /** On a portrait canvas the scene's field of view applies to the width. */
   private sizePerspective(): void {
     const aspect = this.width / this.height;
     const fov = (2 * Math.atan(this.tanOfView() / Math.min(aspect, 1))) / degree;

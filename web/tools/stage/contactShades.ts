@@ -11,7 +11,7 @@ import {
 /** A level surface that things stand on. */
 export interface Surface {
   y: number;
-  /** Where it ends; the open ground has no end. */
+  /** Its bounds; the open ground has none. */
   edges?: Box3;
 }
 
@@ -29,22 +29,22 @@ type Five<T> = [T, T, T, T, T];
 
 /**
  * A soft shade on the floor under everything that stands or hovers there, as under an overcast sky.
- * It shows where a thing touches, and costs next to nothing.
+ * It shows where a thing touches, and is very cheap to draw.
  */
 export class ContactShades {
   readonly mesh = new Mesh<InstancedBufferGeometry, ShaderMaterial>(sheets(), shadeMaterial());
-  /** The sun throws shadows as well, so that only contact itself still needs a shade. */
+  /** True while the sun casts shadows, so that shades are only needed close to the contact. */
   besideShadows = false;
   private casters: readonly Mesh[] = [];
   private surfaces: readonly Surface[] = [];
 
   constructor() {
     this.mesh.frustumCulled = false;
-    this.mesh.renderOrder = -1; // glass and water come after it
+    this.mesh.renderOrder = -1; // drawn before glass and water
     this.mesh.visible = false;
   }
 
-  /** Takes the things of a scene and what they may stand on, the highest first. */
+  /** Sets the things of a scene and the surfaces that they may stand on, the highest first. */
   useScene(casters: readonly Mesh[], surfaces: readonly Surface[]): void {
     this.casters = casters;
     this.surfaces = surfaces;
@@ -60,7 +60,7 @@ export class ContactShades {
     this.update();
   }
 
-  /** Follows the things to where they are now. */
+  /** Moves the shades to the things' current places. */
   update(): void {
     if (!this.mesh.visible) return;
     const { geometry } = this.mesh;
@@ -78,9 +78,9 @@ export class ContactShades {
       if (!surface) continue;
       const height = Math.max(0, bottom - surface.y);
       const narrow = Math.min(halfLength, halfWidth);
-      // what lies flat, as a road or a mark, would be drawn over by its own shade
+      // the shade would cover flat things, such as roads and markings
       if (middle - bottom < 0.03 * narrow && height < 0.03 * narrow) continue;
-      // the open ground shows no shadow but this one
+      // the open ground receives no other shadows
       const reach = this.besideShadows && surface.edges ? narrow : halfLength + halfWidth;
       // a thing that leans is darkest where it touches
       const darkness = (raised: number) =>
@@ -90,7 +90,8 @@ export class ContactShades {
 
       const softness = 0.5 * narrow + height;
       const { min, max } = surface.edges ?? endless;
-      // on the open ground it must not show through the lower edge of what stands there
+      // slightly lower on the open ground, so that it doesn't show through the lower edges of
+      // things
       place.setXYZ(count, x, surface.y - (surface.edges ? 0 : 0.02 * narrow), z);
       axis.setXY(count, along.x, along.z);
       shape.setXYZW(count, halfLength, halfWidth, round ? narrow : 0, softness);
@@ -142,9 +143,11 @@ const along = new Vector3();
 const across = new Vector3();
 const down = new Vector3(0, -1, 0);
 
-/** What a mesh covers when seen from above, as a rectangle turned the way the mesh lies. */
+/**
+ * Returns the area that a mesh covers when seen from above, as a rectangle aligned with the mesh.
+ */
 function footprint({ geometry, matrixWorld }: Mesh): Footprint {
-  const box = geometry.boundingBox!; // every mesh of the stage has been measured for the framing
+  const box = geometry.boundingBox!; // the framing has computed it for every mesh of the stage
   box.getSize(half).multiplyScalar(0.5);
   box.getCenter(centre).applyMatrix4(matrixWorld);
   matrixWorld.extractBasis(edgeX, edgeY, edgeZ);
@@ -154,7 +157,7 @@ function footprint({ geometry, matrixWorld }: Mesh): Footprint {
 
   const ball = geometry.type === "SphereGeometry";
   const rod = geometry.type === "CylinderGeometry" || geometry.type === "CapsuleGeometry";
-  // how far the body reaches; a round one reaches as far however it is turned
+  // half the extent in a direction; for round bodies it doesn't depend on their turning
   const reach = (direction: Vector3): number => {
     const x = edgeX.dot(direction);
     const y = edgeY.dot(direction);
@@ -193,7 +196,7 @@ function shadeMaterial(): ShaderMaterial {
   return new ShaderMaterial({
     transparent: true,
     depthWrite: false,
-    // the shade lies in the very plane of the floor
+    // the shade lies in the plane of the floor
     polygonOffset: true,
     polygonOffsetFactor: -2,
     polygonOffsetUnits: -8,

@@ -15,7 +15,7 @@ interface FlowItem {
   /** From end to end. */
   span: Vector3;
   length: number;
-  /** How far the dots have gone round, 0 to 1. */
+  /** The position of the dots in their cycle, 0 to 1. */
   phase: number;
   /** Scene units per second; 0 for a still arrow. */
   speed: number;
@@ -28,7 +28,7 @@ const arrowGeometry = new ConeGeometry(0.06, 0.16, 10).rotateZ(-Math.PI / 2);
 const yellow = new MeshBasicMaterial({ color: 0xffd400 });
 const alongX = new Vector3(1, 0, 0);
 
-/** A tenfold current flows visibly faster, so that microamperes and amperes both can be watched. */
+/** Grows with the logarithm of the current, so that microamperes and amperes are both visible. */
 export function flowSpeed(current: number): number {
   return Math.min(1.2, 0.12 * Math.max(1, Math.log10(current / 1e-6)));
 }
@@ -75,7 +75,7 @@ export class StageFlows {
     this.placeDots();
   }
 
-  /** Moves the dots on; a long pause doesn't make them jump. */
+  /** Advances the dots, but by no more than 0.1 s, so that they don't jump after a pause. */
   advance(seconds: number): boolean {
     if (!this.moving || !(seconds > 0)) return false;
     for (const item of this.items) {

@@ -1,6 +1,6 @@
 import { Box3, Vector3 } from "three";
 
-/** How the canvas is seen from the eye: half angles as tangents, and the bands kept free. */
+/** The view from the eye: tangents of the half angles, and the covered margins. */
 export interface Lens {
   tanVertical: number;
   tanHorizontal: number;
@@ -22,12 +22,12 @@ export interface Frame {
   floorY: number;
 }
 
-const margin = 1.08; // air around the model
+const margin = 1.08; // free space around the model
 const vertical = new Vector3(0, 1, 0);
 
 /**
- * What the camera should show of these boxes. A large floor or table counts only as far as it lies
- * under the things on it, or a small experiment on a wide ground would be a dot in the distance.
+ * Returns what the camera should show of these boxes. Only the part of a large floor or table under
+ * the things on it counts; otherwise a small experiment on a wide ground would look tiny.
  */
 export function frameBoxes(boxes: readonly Box3[]): Frame | null {
   if (boxes.length === 0) return null;
@@ -41,7 +41,7 @@ export function frameBoxes(boxes: readonly Box3[]): Frame | null {
     .map(box => new Box3(box.min.clone().setY(Math.max(box.min.y, top)), box.max.clone()));
   if (content.length === 0) return { bounds: whole, floorY: Number.NEGATIVE_INFINITY };
 
-  // the solid things decide, flat ones join as far as they are near
+  // solid things determine the frame; flat ones are included where they are near
   const flat = content.filter(isFlat);
   const solid = content.filter(box => !flat.includes(box));
   const core = unionOf(solid.length > 0 ? solid : content);
@@ -69,7 +69,7 @@ export function frameBoxes(boxes: readonly Box3[]): Frame | null {
   return { bounds, floorY };
 }
 
-/** The box that all others stand over, when there is one. */
+/** Returns the box that extends under all others, if there is one. */
 export function findFloor(boxes: readonly Box3[]): Box3 | undefined {
   if (boxes.length < 2) return undefined;
   const footprint = ({ min, max }: Box3) => (max.x - min.x) * (max.z - min.z);
@@ -91,7 +91,7 @@ export function unionOf(boxes: readonly Box3[]): Box3 {
   return union;
 }
 
-/** Where to look and from how far, so that the box fills the view as seen from that direction. */
+/** Returns the target and the distance at which the box fills the view from that direction. */
 export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
   const { right, up, view } = basis(direction);
   const centre = bounds.getCenter(new Vector3());
@@ -100,7 +100,7 @@ export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
   const top = lens.tanVertical / margin;
   const bottom = (lens.tanVertical * (1 - 2 * lens.inset)) / margin;
 
-  // the box as planes of the view cone: how far each must move out to hold every corner
+  // how far each plane of the view frustum must move out to include every corner
   let [rightmost, leftmost, upmost, lowest, nearest] = [
     -Infinity,
     Infinity,
@@ -133,11 +133,11 @@ export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
 
 export interface LevelFit {
   target: Vector3;
-  /** Half the height of the picture, in the scene's measure. */
+  /** Half the height of the view, in scene units. */
   half: number;
 }
 
-/** The same for a camera without perspective, where only the box's extents across and up count. */
+/** Like `tightFit`, for an orthographic camera. */
 export function levelFit(bounds: Box3, direction: Vector3, lens: Lens): LevelFit {
   const { right, up } = basis(direction);
   const aspect = lens.tanHorizontal / lens.tanVertical;
@@ -150,7 +150,7 @@ export function levelFit(bounds: Box3, direction: Vector3, lens: Lens): LevelFit
     (across * margin) / (aspect * (1 - lens.left - lens.right)),
     0.001,
   );
-  // the middle of what is free is not the middle of the canvas
+  // centres the box in the uncovered part of the canvas
   const target = centre
     .addScaledVector(right, (lens.right - lens.left) * half * aspect)
     .addScaledVector(up, -lens.inset * half);
@@ -174,8 +174,8 @@ export function screenShare(bounds: Box3, direction: Vector3, lens: Lens): numbe
 }
 
 /**
- * The direction near the given one from which the box fills the screen best. A turn has to earn its
- * place: the author's direction wins unless another fills clearly more.
+ * Returns the direction near the given one from which the box fills the screen best. Larger turns
+ * score lower, so that the author's direction wins unless another fills clearly more.
  */
 export function lookFrom(bounds: Box3, direction: Vector3, lens: Lens, portrait: boolean): Vector3 {
   const range = portrait ? 45 : 20; // degrees

@@ -18,8 +18,8 @@ const groundColour = new Color(0xd3dce5);
 const towardSun = new Vector3(4, 7, 5);
 
 /**
- * The light of the stage and the calm ground under a model. The ground is painted behind everything
- * and hides nothing, so a body that falls past it is still seen.
+ * The lights of the stage and the plain ground under a model. The ground is drawn behind
+ * everything, so a body that falls below it stays visible.
  */
 export class StageLights {
   readonly hemi = new HemisphereLight(0xffffff, 0xb0bcc8, 1.1);
@@ -36,7 +36,7 @@ export class StageLights {
 
     const disc = fadeOut(new RingGeometry(0, 1, 48, 6).rotateX(-Math.PI / 2));
     const floor = new Mesh(disc, groundMaterial());
-    // last of the solid things, so that only what they leave free is drawn at all
+    // drawn after the solid things, so that hidden pixels are skipped
     floor.renderOrder = 1;
     this.ground.add(floor);
     this.ground.visible = false;
@@ -56,7 +56,7 @@ export class StageLights {
     this.sun.intensity = low ? 1.6 : 2.2;
   }
 
-  /** Spends the shadow map on what the picture shows, so that a small model has fine shadows too. */
+  /** Fits the shadow map to the framed model, so that small models have detailed shadows too. */
   coverWithShadow(framed: Box3): void {
     const centre = framed.getCenter(new Vector3());
     const half = Math.max(0.01, framed.min.distanceTo(framed.max) * 0.75);
@@ -70,7 +70,7 @@ export class StageLights {
     this.spanShadow(half, half * 6);
   }
 
-  /** Lays the ground under the model, or takes it away. */
+  /** Places the ground under the model, or hides it. */
   layGround(model: Box3 | null): void {
     this.ground.visible = model !== null;
     if (!model) return;
@@ -91,10 +91,10 @@ export class StageLights {
   }
 }
 
-/** Behind everything, wherever the ground would be. */
+/** Draws the ground at the far end of the depth range. */
 const farAway = "gl_Position.z = 0.99999 * gl_Position.w;";
 
-/** Colours a disc, in display values, so that its rim melts into the backdrop. */
+/** Colours a disc, in display values, so that its rim fades into the backdrop. */
 function fadeOut(disc: BufferGeometry): BufferGeometry {
   const places = disc.getAttribute("position");
   const colours = new Float32Array(places.count * 3);

@@ -23,9 +23,9 @@ type LitMaterial = MeshStandardMaterial | MeshLambertMaterial;
 export const displayColour = ([r, g, b]: Rgb) => new Color().setRGB(r, g, b, SRGBColorSpace);
 
 /**
- * The colour in which a surface is painted for it to look like the given one. Scenes draw their grounds
- * and boards in a charcoal that would weigh on the whole picture: such dull colours are lifted to a calm
- * light grey, while vivid, dark and light ones stay as they are.
+ * The colour with which a surface is drawn. Scenes use a charcoal for grounds and boards that would
+ * make the whole picture gloomy. Such dull colours become a light grey; vivid, dark and light ones
+ * don't change.
  */
 export function surfaceColour(colour: Color): Color {
   const { r, g, b } = colour.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
@@ -45,29 +45,32 @@ function smoothstep(value: number, low: number, high: number): number {
   return t * t * (3 - 2 * t);
 }
 
-/** Paints a surface, which remembers the colour that was asked for. */
+/** Colours a surface. The requested colour is kept in `userData.colour`. */
 function paint(material: LitMaterial, colour: Color): void {
   material.color.copy(surfaceColour(colour));
   material.userData.colour = colour.clone();
 }
 
-/** A fresh material every time: what recolours one visual must not touch another. */
+/** Creates a new material every time, because recolouring one visual must not affect others. */
 export function sceneMaterial(material: VisualMaterial, low: boolean): LitMaterial {
   const [r, g, b, opacity] = material.baseColor;
   const full = new MeshStandardMaterial({
-    // a metal shows its surroundings; the stage has none, which would leave it dark
+    // metals reflect their surroundings; the stage has none, so a full metal would be dark
     metalness: (material.metallic ?? 0) * 0.5,
     roughness: material.roughness ?? 0.8,
     transparent: opacity < 1,
     opacity,
-    // what lies behind glass or in water must show, whichever is drawn first
+    // things behind glass or in water must be visible, whichever is drawn first
     depthWrite: opacity === 1,
   });
   paint(full, displayColour([r, g, b]));
   return low ? (toLow(full) as LitMaterial) : full;
 }
 
-/** The cheaper twin of a standard material, which it remembers; any other material stays. */
+/**
+ * Returns a cheaper copy of a standard material, with the original in `userData.hq`. Returns any
+ * other material itself.
+ */
 export function toLow(material: Material): Material {
   if (!(material instanceof MeshStandardMaterial)) return material;
   const { color, map, transparent, opacity, depthWrite, emissive, side, vertexColors } = material;
@@ -87,13 +90,13 @@ export function toLow(material: Material): Material {
   return low;
 }
 
-/** The full twin of a low material, or the material itself. */
+/** The original of a material from `toLow`, or the material itself. */
 export const toHigh = (material: Material): Material => material.userData.hq ?? material;
 
 export const materialsOf = ({ material }: Mesh): Material[] =>
   Array.isArray(material) ? material : [material];
 
-/** Every solid thing below an object. */
+/** Calls `visit` for every solid mesh below an object. */
 export function eachMesh(root: Object3D, visit: (mesh: Mesh) => void): void {
   root.traverse(object => {
     // a pen's thick line is made of small meshes too
@@ -121,7 +124,7 @@ function litMaterials(root: Object3D): LitMaterial[] {
   return found;
 }
 
-/** The colour of a visual's first mesh as it was given, free of the rounding on the way. */
+/** The requested colour of a visual's first mesh, rounded to hide conversion errors. */
 export function colourOf(root: Object3D): [number, number, number] | null {
   const [first] = litMaterials(root);
   if (!first) return null;
@@ -132,7 +135,7 @@ export function colourOf(root: Object3D): [number, number, number] | null {
 
 const highlight = new Color(0x2a6df4);
 
-/** Gives the mesh the glow of a selected thing, or its own glow back. */
+/** Makes a mesh glow as selected, or restores its own glow. */
 export function setHighlight(mesh: Mesh, on: boolean): void {
   for (const material of materialsOf(mesh)) {
     if (!("emissive" in material)) continue;
@@ -142,7 +145,7 @@ export function setHighlight(mesh: Mesh, on: boolean): void {
   }
 }
 
-/** Everything below an object that takes room on the graphics chip until it is disposed of. */
+/** Everything below an object that uses GPU memory until it is disposed of. */
 export function chipContent(root: Object3D): Set<BufferGeometry | Material | Texture> {
   const held = new Set<BufferGeometry | Material | Texture>();
   root.traverse(object => {

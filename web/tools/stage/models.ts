@@ -1,6 +1,6 @@
 import type { Group } from "three";
 
-/** Reads a binary glTF model. Its reader is fetched with the first lesson that has a model. */
+/** Reads a binary glTF model. The loader is fetched only when a lesson has a model. */
 export async function parseModel(bytes: Uint8Array | undefined, asset: string): Promise<Group> {
   try {
     if (!bytes) throw new Error("the lesson has no such file");

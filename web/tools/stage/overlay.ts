@@ -44,7 +44,7 @@ export interface OverlayLine {
   dashed?: boolean;
 }
 
-/** In pixels; on a small picture markers would hide what they belong to. */
+/** In pixels. Smaller on a small canvas, where markers would hide the parts that they mark. */
 const markerRadius = (canvasHeight: number) => Math.min(9, Math.max(6, canvasHeight / 45));
 const lineWidth = 3; // px
 const ball = new SphereGeometry(1, 16, 10);
@@ -52,19 +52,22 @@ const ring = new TorusGeometry(1, 0.22, 8, 24);
 // transparent things are drawn last, so these also cover the scene's glass and water
 const inFront = { depthTest: false, depthWrite: false, transparent: true };
 
-/** The edge by which a marker is seen on a thing of its own colour. */
+/** A white rim that makes a marker visible on a thing of the same colour. */
 const rim = new MeshBasicMaterial({ color: 0xffffff, ...inFront });
 
 type Marker = Mesh<BufferGeometry, MeshBasicMaterial>;
 
 export class StageOverlay {
   readonly group = new Group();
-  /** The record last shown, kept when the drawing is cleared. */
+  /** The overlay last shown; kept when the drawing is cleared. */
   record: ViewOverlay = { markers: [], lines: [] };
   readonly markers = new Map<string, Marker>();
   private readonly lines = new Map<OverlayLine, Line2>();
 
-  /** Markers that stay are only changed: this happens on every step of a drag. */
+  /**
+   * Updates existing markers instead of creating new ones, because this is called on every step of
+   * a drag.
+   */
   show(record: ViewOverlay, bodies: ReadonlyMap<string, Group>): void {
     this.record = record;
     const kept = new Set(record.markers.map(({ id }) => id));
@@ -76,7 +79,7 @@ export class StageOverlay {
     this.showLines(record.lines.filter(({ points }) => points.length >= 2));
   }
 
-  /** A line with the same points is the same line. */
+  /** Keeps a drawn line while its `points` array, colour and style are the same. */
   private showLines(lines: readonly OverlayLine[]): void {
     const same = (a: OverlayLine, b: OverlayLine) =>
       a.points === b.points && a.color === b.color && a.dashed === b.dashed;
@@ -128,14 +131,14 @@ export class StageOverlay {
     this.markers.delete(id);
   }
 
-  /** Empties the drawing and frees what the graphics chip held of it. */
+  /** Removes all markers and lines and frees their GPU memory. */
   clear(): void {
     for (const [id, mesh] of this.markers) this.removeMarker(id, mesh);
     for (const shared of [ball, ring, rim]) shared.dispose();
     for (const [line, drawn] of this.lines) this.removeLine(line, drawn);
   }
 
-  /** Keeps every marker as large on the screen, however near it is. */
+  /** Gives every marker the same size on the screen, whatever its distance. */
   sizeMarkers(camera: PerspectiveCamera | OrthographicCamera, canvasHeight: number): void {
     const place = new Vector3();
     const scale = new Vector3();

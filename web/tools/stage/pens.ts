@@ -31,7 +31,7 @@ export class PenTrace {
     const geometry = new LineSegmentsGeometry();
     geometry.setAttribute("instanceStart", new InterleavedBufferAttribute(this.points, 3, 0));
     geometry.setAttribute("instanceEnd", new InterleavedBufferAttribute(this.points, 3, 3));
-    // wanted for the order of drawing, in which a pen's place doesn't matter
+    // three.js needs it for sorting; the pen's place in the order doesn't matter
     geometry.boundingSphere = new Sphere();
     const material = new LineMaterial({ color: displayColour(colour), linewidth: width });
     this.line = new LineSegments2(geometry, material);
@@ -41,7 +41,7 @@ export class PenTrace {
     this.show();
   }
 
-  /** Draws on to where the point is now; false when it has hardly moved. */
+  /** Extends the path to the point's current place. Returns false when it has hardly moved. */
   trace(): boolean {
     if (this.count === most) return false;
     const { points, count } = this;

@@ -15,7 +15,9 @@ export interface PickResult {
 
 const raycaster = new Raycaster();
 
-/** The ray from the eye through a point of the canvas. Every call gives the same object, set anew. */
+/**
+ * The ray from the eye through a point of the canvas. Every call returns the same, updated object.
+ */
 export function rayThrough(
   canvas: HTMLCanvasElement,
   camera: Camera,
@@ -32,7 +34,7 @@ export function rayThrough(
 export function pickBody(ray: Raycaster, candidates: Object3D[]): PickResult {
   for (const { object } of ray.intersectObjects(candidates, true)) {
     const { overlay, isHandle, bodyId } = object.userData;
-    // a ray also meets the handle while it is hidden
+    // rays also hit invisible objects
     if (overlay || (isHandle && !isShown(object))) continue;
     if (isHandle || bodyId) return { bodyId, handle: isHandle === true };
   }
@@ -50,7 +52,7 @@ export function meetPlane(ray: Raycaster, origin: Triple, normal: Triple): Tripl
   return ray.ray.intersectPlane(plane, new Vector3())?.toArray() ?? null;
 }
 
-/** Where the canvas shows a point of the scene. */
+/** Returns where on the page the canvas shows a point of the scene. */
 export function toClient(canvas: HTMLCanvasElement, camera: Camera, point: Vector3): ClientPoint {
   const { left, top, width, height } = canvas.getBoundingClientRect();
   const { x, y } = toScreen(camera, point);

@@ -7,12 +7,13 @@ export interface RunDriverOptions {
   maxFrameSeconds?: number;
 }
 
-/** What the driver needs of a run: a whole `RunSession`, or a test's stand-in for one. */
+/** The part of a `RunSession` that the driver uses, which tests can replace. */
 export type DrivenRun = Pick<RunSession, "state" | "timeStep" | "start" | "step" | "reset">;
 
 /**
- * Plays a run in real time. The page tells it how long each frame took; it does the ticks that are
- * due, but never more than a frame can bear, so a slow device runs slower instead of falling behind.
+ * Plays a run in real time. The page reports how long each frame took, and the driver does the
+ * ticks that are due. Their number per frame is limited, so a slow device plays more slowly instead
+ * of falling behind.
  */
 export class RunDriver<Run extends DrivenRun = RunSession> {
   readonly session: Run;
@@ -30,7 +31,7 @@ export class RunDriver<Run extends DrivenRun = RunSession> {
     this.maxFrameSeconds = options.maxFrameSeconds ?? 0.1;
   }
 
-  /** Starts an idle run or goes on with a paused one. */
+  /** Starts an idle run or resumes a paused one. */
   play(): void {
     const { session } = this;
     if (session.state === "stopped") {
@@ -51,15 +52,15 @@ export class RunDriver<Run extends DrivenRun = RunSession> {
   }
 
   /**
-   * Does the ticks that are due after so many real seconds and returns their number. When a tick is
-   * refused, the refusal passes through with `playing` still set: the caller pauses.
+   * Does the ticks that are due after `seconds` of real time and returns their number. When a tick
+   * throws, `playing` stays true, and the caller must pause.
    */
   frame(seconds: number): number {
     const { session } = this;
     if (!this.playing || session.state !== "running") return 0;
     this.acc += Math.min(Math.max(seconds, 0), this.maxFrameSeconds) * this.speed;
     const dt = session.timeStep;
-    // 0.9 / 0.01 is a hair below 90
+    // the tolerance is for quotients such as 0.9 / 0.01, which is slightly below 90
     const due = Math.min(Math.floor(this.acc / dt + 1e-9), this.maxTicksPerFrame);
     this.acc -= due * dt;
     if (this.acc > dt * this.maxTicksPerFrame) this.acc = 0;

@@ -16,15 +16,18 @@ import { LineSegmentsGeometry } from "three/examples/jsm/lines/LineSegmentsGeome
 import { chipContent, sceneMaterial } from "./materials.ts";
 
 /**
- * Has the shaders of every scene compiled before the first scene is there, and keeps them: the
- * renderer throws away what no material uses, which would be all of them between two scenes.
+ * Compiles the shaders for all scenes before the first one loads, and keeps them. The renderer
+ * deletes shaders that no material uses, which between two scenes would be all of them.
  */
 export class ShaderKeeper {
   private samples: Group | undefined;
   private low = false;
   private ready = false;
 
-  /** Tells whether all is compiled. To draw earlier would hold up the page until it is. */
+  /**
+   * Returns whether all shaders are compiled. Drawing before that would block the page until they
+   * are.
+   */
   keep(renderer: WebGLRenderer, scene: Scene, camera: Camera, low: boolean): boolean {
     if (this.samples && this.low === low) return this.ready;
     this.dispose();
@@ -38,7 +41,7 @@ export class ShaderKeeper {
     }
     samples.add(new Line(new BufferGeometry().setFromPoints([]), new LineBasicMaterial()));
     samples.add(new LineSegments2(new LineSegmentsGeometry(), new LineMaterial()));
-    // without this extension nobody can tell when they are done, and asking for it leaves a warning
+    // only this extension tells when shaders are ready; without it `compileAsync` logs a warning
     const tells = renderer.extensions.has("KHR_parallel_shader_compile");
     const compile = (things: Object3D) =>
       tells
@@ -46,11 +49,11 @@ export class ShaderKeeper {
         : renderer.compile(things, camera, scene);
     void Promise.all([
       compile(samples),
-      // what the stage itself holds, as the ground, is there already but hidden so far
+      // the stage's own objects, such as the ground, are in the scene already but still hidden
       compile(scene),
     ]).then(() => {
       if (this.samples !== samples) return;
-      // the renderer would ask the graphics chip about each of them in the first picture
+      // otherwise the renderer queries the uniforms of every shader during the first frame
       for (const program of renderer.info.programs ?? []) program.getUniforms();
       this.ready = true;
     });

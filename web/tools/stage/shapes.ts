@@ -8,7 +8,7 @@ import {
 } from "three";
 import type { VisualShape } from "../../../core/src/documents/scene.ts";
 
-/** The geometry of a primitive, centred on its own origin, long things along y. */
+/** The geometry of a primitive, centred on its origin. Its length is along y. */
 export function primitive(shape: VisualShape): BufferGeometry {
   switch (shape.type) {
     case "box":

@@ -94,7 +94,7 @@ export class StageSignals {
 }
 
 function paint(holder: Object3D, colour: Color, glow: Color): void {
-  // from now on the glow is the signal's, not the selection's
+  // marks the mesh, so that selecting doesn't change its glow
   eachMesh(holder, mesh => {
     mesh.userData.signal = true;
   });

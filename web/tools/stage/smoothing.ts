@@ -16,15 +16,16 @@ import { isSoftwareRenderer, rendererName } from "./graphicsChip.ts";
 const restPause = 250; // ms without a change before a rough picture is drawn again
 const slowFrame = 30; // ms from frame to frame
 const patience = 4; // slow frames in a row
-const fineEnough = 2; // device pixels per CSS pixel that need no smoothing
+const fineEnough = 2; // device pixels per CSS pixel from which no smoothing is needed
 
 /**
- * Draws the scene with smooth edges wherever the device can afford it. Without a graphics chip that
- * costs more than all the rest, so there a moving picture is rough, and smoothed once it rests. The
- * canvas has no smoothing of its own, since that could never be switched off again.
+ * Draws the scene with antialiasing where the device is fast enough. Without a graphics chip
+ * antialiasing costs more than everything else, so there a moving picture is drawn without it and
+ * smoothed once it rests. The canvas itself has no antialiasing, because that can't be switched off
+ * later.
  */
 export class SmoothPictures {
-  /** What the last picture took. */
+  /** Of the last picture. */
   drawCalls = 0;
   triangles = 0;
   private readonly renderer: WebGLRenderer;
@@ -32,7 +33,7 @@ export class SmoothPictures {
   private drawnAt = 0;
   private slowFrames = 0;
   private rough = false;
-  /** There is no graphics chip. */
+  /** True without a graphics chip. */
   private readonly software: boolean;
 
   constructor(renderer: WebGLRenderer) {
@@ -40,7 +41,7 @@ export class SmoothPictures {
     this.software = isSoftwareRenderer(rendererName(renderer));
   }
 
-  /** Draws a frame of what may be a moving picture. */
+  /** Draws a frame. Decides from the time since the last one whether to smooth it. */
   drawFrame(scene: Scene, camera: Camera): void {
     const pause = performance.now() - this.drawnAt;
     this.drawnAt += pause;
@@ -53,7 +54,7 @@ export class SmoothPictures {
     else this.drawSmooth(scene, camera);
   }
 
-  /** Smooths a rough picture that has been standing still for a while. */
+  /** Redraws an unsmoothed picture with antialiasing once it hasn't changed for a while. */
   drawAtRest(scene: Scene, camera: Camera): void {
     if (!this.rough || performance.now() - this.drawnAt < restPause) return;
     this.rough = false;
@@ -87,11 +88,14 @@ export class SmoothPictures {
   }
 }
 
-/** A picture that holds the very values of the canvas, so that smoothing changes nothing but edges. */
+/**
+ * Creates a render target with the same colour values as the canvas, so that smoothing changes only
+ * edges.
+ */
 function displayPicture(width: number, height: number): WebGLRenderTarget {
   const picture = new WebGLRenderTarget(width, height, { samples: 4, colorSpace: SRGBColorSpace });
   picture.texture.internalFormat = "RGBA8";
-  // the renderer writes display colours only to the canvas and to the pictures of a headset
+  // three.js writes display colours only to the canvas and to WebXR render targets
   return Object.assign(picture, { isXRRenderTarget: true });
 }
 

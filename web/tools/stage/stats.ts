@@ -56,13 +56,13 @@ function bytesOfWorld(world: Object3D): number {
     }
   }
   for (const { image } of textures as Set<Texture<{ width?: number; height?: number } | null>>) {
-    // a third more for the smaller copies
+    // a third more for the mipmaps
     if (image?.width) bytes += image.width * (image.height ?? 0) * 4 * 1.33;
   }
   return bytes;
 }
 
-/** How many clearly different colours the canvas shows; a canvas with only its backdrop shows one. */
+/** Counts the clearly different colours on the canvas. An empty stage has one. */
 export function countColours(canvas: HTMLCanvasElement): number {
   const side = 64;
   const small = document.createElement("canvas");

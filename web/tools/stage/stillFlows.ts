@@ -1,4 +1,4 @@
-/** Whether currents are to be drawn as still arrows, in the 3D view and on the boards alike. */
+/** Whether the 3D view and the boards should draw currents as still arrows. */
 export function stillFlowsPreferred(): boolean {
   return matchMedia("(prefers-reduced-motion: reduce)").matches;
 }

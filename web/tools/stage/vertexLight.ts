@@ -1,8 +1,8 @@
 import type { MeshLambertMaterial } from "three";
 
 // The lights of the stage have no position, so a flat face is lit evenly and a round one smoothly:
-// lighting the corners gives nearly the same picture as lighting each pixel, for half the time on a
-// device that draws without a graphics chip. The colours leave the vertex as the display wants them.
+// lighting the vertices looks nearly the same as lighting each pixel, and takes half the time on a
+// device without a graphics chip. The vertex shader already outputs display colours.
 const vertexShader = `
 #include <common>
 #include <morphtarget_pars_vertex>

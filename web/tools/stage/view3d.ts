@@ -56,7 +56,7 @@ export interface LoadOptions {
   keepCamera?: boolean;
 }
 
-/** A box on the screen; which way y counts is said where one is returned. */
+/** A box on the screen; each function that returns one gives the direction of y. */
 export interface ScreenBox {
   x0: number;
   x1: number;
@@ -65,8 +65,9 @@ export interface ScreenBox {
 }
 
 /**
- * The 3D stage: shows one scene at a time on its canvas and moves, colours, picks and frames what is
- * in it. A page keeps one for its canvas and loads scene after scene. It draws only what changed.
+ * The 3D stage: shows one scene at a time on its canvas and moves, colours, picks and frames what
+ * is in it. A page creates one for its canvas and loads scene after scene. A frame is drawn only
+ * after a change.
  */
 export class View3D {
   readonly canvas: HTMLCanvasElement;
@@ -74,7 +75,7 @@ export class View3D {
   dirty = true;
   /** Draws every frame, changed or not, so that drawing can be measured. */
   forceRender = false;
-  /** Told true when the graphics context is lost and false when it is back. */
+  /** Called with true when the graphics context is lost, and with false when it is restored. */
   onContext: ((lost: boolean) => void) | null;
   contextLost = false;
   selected: string | null = null;
@@ -90,10 +91,10 @@ export class View3D {
   private readonly cameras: StageCameras;
   private readonly flows = new StageFlows();
   private readonly overlays = new StageOverlay();
-  /** The number of the newest load: the results of any other no longer count. */
+  /** The number of the newest load. The results of older ones are ignored. */
   private loadToken = 0;
   private loaded = false;
-  /** Something other than the camera has moved: its shadows are due too. */
+  /** True when something other than the camera has changed, so that shadows must be updated too. */
   private moved = true;
   private loseExt: WEBGL_lose_context | null = null;
   private readonly listening = new AbortController();
@@ -110,7 +111,7 @@ export class View3D {
       powerPreference: low ? "low-power" : "default",
     });
     this.renderer.outputColorSpace = SRGBColorSpace;
-    // asking for a shader's errors waits until it is compiled
+    // reading a shader's errors blocks until it is compiled
     this.renderer.debug.checkShaderErrors = import.meta.env.DEV;
     this.renderer.shadowMap.autoUpdate = false;
     this.pictures = new SmoothPictures(this.renderer);
@@ -127,7 +128,7 @@ export class View3D {
     canvas.addEventListener(
       "webglcontextlost",
       event => {
-        event.preventDefault(); // or the browser never gives the context back
+        event.preventDefault(); // otherwise the browser never restores the context
         this.contextLost = true;
         this.forgetChip();
         this.onContext?.(true);
@@ -146,7 +147,10 @@ export class View3D {
     this.applyQuality();
   }
 
-  /** What the lost context held is gone; once it is back, everything is uploaded anew. */
+  /**
+   * Disposes of everything that the lost context held, so that it is uploaded again after a
+   * restore.
+   */
   private forgetChip(): void {
     for (const thing of chipContent(this.scene)) thing.dispose();
     this.shaders.dispose();
@@ -157,8 +161,8 @@ export class View3D {
   // Scenes
 
   /**
-   * Shows another scene. Resolves when it stands there, or quietly when a newer load has overtaken
-   * this one; rejects when a shape is unknown or a model can't be read.
+   * Shows another scene. Resolves when it is complete or a newer load has replaced it. Rejects when
+   * a shape is unknown or a model can't be read.
    */
   async load(
     pack: StagePack,
@@ -199,8 +203,8 @@ export class View3D {
   }
 
   /**
-   * Turns the scene into a similar one of primitives, at once and without moving the camera: an
-   * editor's design with a part more or less.
+   * Changes the scene into a similar one of primitives, synchronously and without moving the
+   * camera. Editors call it after each edit.
    */
   changeScene(scene: StageScene, poses: readonly BodyPose[]): void {
     this.world.change(scene, this.low);
@@ -209,13 +213,13 @@ export class View3D {
     this.showGround();
   }
 
-  /** Moves and resizes what is there already, which is much less than a load. */
+  /** Moves and resizes the existing visuals, which is much faster than a load. */
   updateVisuals(scene: Pick<StageScene, "visuals">): void {
     this.world.updateVisuals(scene);
     this.markDirty();
   }
 
-  /** Puts the bodies where a run has them; with `grow` the picture widens when they leave it. */
+  /** Moves the bodies. With `grow`, the frame widens when they leave it. */
   applyPoses(poses: readonly BodyPose[], grow = false): void {
     this.world.applyPoses(poses);
     this.markDirty();
@@ -238,7 +242,7 @@ export class View3D {
     return found?.getWorldPosition(new Vector3()).toArray() ?? null;
   }
 
-  /** Lets one body glow and shows its rotate handle; null for none. */
+  /** Highlights one body and shows its rotate handle. Null selects none. */
   select(bodyId: string | null): void {
     this.selected = bodyId;
     this.world.highlight(bodyId);
@@ -247,7 +251,7 @@ export class View3D {
     this.dirty = true;
   }
 
-  /** Empties the stage and frees what the graphics chip held of it. */
+  /** Empties the stage and frees its GPU memory. */
   clear(): void {
     this.world.clear();
     this.lights.layGround(null);
@@ -255,7 +259,7 @@ export class View3D {
     this.renderer.renderLists.dispose();
   }
 
-  /** Ends the view; a load that still waits for its models ends quietly. */
+  /** Releases all resources. A load in progress resolves without an effect. */
   dispose(): void {
     this.loadToken++;
     this.listening.abort();
@@ -273,7 +277,7 @@ export class View3D {
 
   // Cameras
 
-  /** The bounds of all that is there, or of what the picture should show. */
+  /** The bounds of the whole scene, or of what the camera should frame. */
   meshBounds(whole = false): Box3 | null {
     const boxes = this.world.boxes();
     if (whole) return boxes.length > 0 ? unionOf(boxes) : null;
@@ -337,8 +341,8 @@ export class View3D {
   }
 
   /**
-   * Gives the canvas its size right before it is drawn: that empties it, and waits for all that the
-   * graphics chip is doing.
+   * Sets the canvas size only right before drawing, because that clears the canvas and waits for
+   * the graphics chip.
    */
   private fitCanvas(): void {
     const { renderer, cameras } = this;
@@ -459,7 +463,10 @@ export class View3D {
     return toClient(this.canvas, this.camera, object.getWorldPosition(new Vector3()));
   }
 
-  /** Where a body shows; asking for the rotate handle (`"handle"`) makes it visible. */
+  /**
+   * Returns where a body is on the page. The id `"handle"` stands for the rotate handle, and makes
+   * it visible.
+   */
   toScreen(bodyId: string): ClientPoint | null {
     if (bodyId !== "handle") return this.clientOf(this.world.bodies.get(bodyId));
     if (this.world.handleMesh && !this.world.handleMesh.visible) {
@@ -473,7 +480,7 @@ export class View3D {
     return toClient(this.canvas, this.camera, new Vector3(x, y, z));
   }
 
-  /** The overlay's markers within so many pixels of the point, the nearest first. */
+  /** The overlay's markers within `radius` pixels of the point, the nearest first. */
   pickMarkers(clientX: number, clientY: number, radius: number): { id: string; d: number }[] {
     return [...this.overlays.markers]
       .map(([id, mesh]) => {
@@ -504,7 +511,7 @@ export class View3D {
     return places.length > 0 ? screenBox(places) : null;
   }
 
-  /** How much of the framed model the picture holds, in eighths from 0 to 1. */
+  /** The share of the framed box's corners that are in view, from 0 to 1. */
   modelOnScreen(): number {
     const places = this.framedCorners();
     if (places.length === 0) return 1;
@@ -535,7 +542,7 @@ export class View3D {
     this.dirty = true;
   }
 
-  /** Lets the lamps glow by their power. */
+  /** Makes the lamps glow according to their power. */
   applyLamps(powerOf: (component: string) => number | null | undefined): void {
     this.world.signals.applyLamps(powerOf);
     this.dirty = true;
@@ -564,7 +571,7 @@ export class View3D {
 
   // Pens
 
-  /** Draws the pens' paths on to where the pens are now. */
+  /** Extends the pens' paths to their current places. */
   tracePens(): void {
     for (const pen of this.world.pens) if (pen.trace()) this.dirty = true;
   }
@@ -612,14 +619,14 @@ export class View3D {
     return this.flows.moving;
   }
 
-  /** Moves the flows on; false when there is nothing to move. */
+  /** Advances the flows. Returns false when there is nothing to move. */
   animate(seconds: number): boolean {
     const moved = this.flows.advance(seconds);
     if (moved) this.dirty = true;
     return moved;
   }
 
-  // What diagnostics and tests read
+  // For diagnostics and tests
 
   stats(): RenderStats {
     return renderStats(this.renderer, this.pictures, this.world.group);
@@ -629,7 +636,7 @@ export class View3D {
   sampleColours(): number {
     this.dirty = true;
     this.render();
-    // in the same task, as the browser then empties the buffer
+    // must be in the same task, because the browser clears the buffer afterwards
     return countColours(this.canvas);
   }
 

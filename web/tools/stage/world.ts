@@ -30,7 +30,7 @@ import { primitive } from "./shapes.ts";
 import { StageSignals } from "./signals.ts";
 import type { StagePack, StageScene } from "./stageScene.ts";
 
-/** How an angle that the learner turns becomes a parameter: angle = value × scale + offset. */
+/** The parameter that the rotate handle sets: angle = value × scale + offset. */
 export interface RotateHandleInfo {
   bodyId: string;
   param: string;
@@ -39,13 +39,13 @@ export interface RotateHandleInfo {
 }
 
 interface BuildOptions {
-  /** Asked for every material, as the level may change while a model is being read. */
+  /** Called for every material, because the quality may change while a model loads. */
   low: () => boolean;
   /** Draws the path of every body that moves freely. */
   traceBodies: boolean;
-  /** Whether a model that has just been read is still wanted. */
+  /** Whether a model that has just loaded is still needed. */
   wanted: () => boolean;
-  /** Called when a model has joined the scene. */
+  /** Called when a model was added to the scene. */
   joined: () => void;
 }
 
@@ -60,7 +60,7 @@ export interface StageGround {
 const tracedBlue: Rgb = [0.12, 0.37, 0.84];
 
 /**
- * The things of one scene: a group for every body, which the run moves, and in it the visuals that
+ * The objects of one scene: a group for every body, which the run moves, with the visuals that
  * follow the body. Picking and selecting read the `bodyId` that every object carries.
  */
 export class StageWorld {
@@ -72,7 +72,7 @@ export class StageWorld {
   handleMesh: Mesh | null = null;
   handle: RotateHandleInfo | null = null;
 
-  /** Builds the scene; the promises are its models, which join it when they have been read. */
+  /** Builds the scene. Returns a promise for each model, which is added when it has loaded. */
   build(pack: StagePack, options: BuildOptions): Promise<void>[] {
     for (const { id, type } of pack.scene.bodies ?? []) {
       const body = this.addBody(id, type);
@@ -105,7 +105,7 @@ export class StageWorld {
         attach(root, holder, body);
         options.joined();
       });
-      // when a later visual fails, nobody waits for this one any more
+      // prevents an unhandled rejection when a later visual throws and nobody awaits this one
       model.catch(() => {});
       models.push(model);
     }
@@ -122,8 +122,8 @@ export class StageWorld {
   }
 
   /**
-   * Turns the scene into another one of primitives without signals. What both have stays as it is,
-   * which is much less work than building them all.
+   * Changes the scene into another one of primitives without signals. Keeps the objects that both
+   * have, which is much faster than building all of them.
    */
   change({ bodies = [], visuals, materials }: StageScene, low: boolean): void {
     const wanted = new Map(visuals.map(visual => [visual.id, lookOf(visual)]));
@@ -169,7 +169,7 @@ export class StageWorld {
     this.pens.push(pen);
   }
 
-  /** Builds the ball by which the learner turns a body, if the lesson has such a tool. */
+  /** Builds the ball for turning a body, if the lesson has such a tool. */
   addHandle(tools: readonly SceneTool[]): void {
     for (const tool of tools) {
       const body = this.bodies.get(tool.body);
@@ -179,7 +179,7 @@ export class StageWorld {
       handle.renderOrder = 10;
       handle.position.set(...tool.handle);
       handle.visible = false;
-      // a finger needs more to hit than the eye needs to see
+      // an invisible, larger target makes it easier to hit with a finger
       const target = new Mesh(
         new SphereGeometry(0.3, 8, 6),
         new MeshBasicMaterial({ visible: false }),
@@ -209,14 +209,14 @@ export class StageWorld {
     }
   }
 
-  /** Every mesh but the handle and what an editor drew over the scene. */
+  /** Calls `visit` for every mesh except the handle and the editor's overlay. */
   eachOwnMesh(visit: (mesh: Mesh) => void): void {
     eachMesh(this.group, mesh => {
       if (!mesh.userData.isHandle && !mesh.userData.overlay) visit(mesh);
     });
   }
 
-  /** Lets the meshes of one body glow; a mesh that shows a signal keeps the signal's glow. */
+  /** Highlights the meshes of one body. A mesh that shows a signal keeps the signal's glow. */
   highlight(bodyId: string | null): void {
     this.eachOwnMesh(mesh => {
       const { signal, bodyId: own } = mesh.userData;
@@ -254,7 +254,7 @@ export class StageWorld {
     return moving;
   }
 
-  /** What the things of the scene stand on, as far as it stays where it is. */
+  /** Finds the static surfaces on which the things of the scene stand. */
   ground(): StageGround {
     const meshes: Mesh[] = [];
     this.eachOwnMesh(mesh => meshes.push(mesh));
@@ -268,14 +268,14 @@ export class StageWorld {
     if (floorMesh && stays(floorMesh) && isLevel(floorMesh)) {
       surfaces.push({ y: floor.max.y, edges: floor });
     }
-    // a scene whose lowest thing may move hangs in the air
+    // a scene whose lowest thing can move doesn't stand on the ground
     const stands = meshes.some((mesh, i) => stays(mesh) && boxes[i]!.min.y < whole.min.y + 1e-6);
     if (stands) surfaces.push({ y: whole.min.y });
     const solid = meshes.filter(mesh => !materialsOf(mesh).some(({ transparent }) => transparent));
     return { solid, surfaces, standing: stands ? whole : null };
   }
 
-  /** Empties the stage and frees what the graphics chip held of it. */
+  /** Removes everything and frees its GPU memory. */
   clear(): void {
     const held = chipContent(this.group);
     this.group.clear();
@@ -298,7 +298,7 @@ function boxOf(mesh: Mesh): Box3 {
   return geometry.boundingBox!.clone().applyMatrix4(mesh.matrixWorld);
 }
 
-/** All of a visual that can't be changed once it is built. */
+/** The members of a visual that can't be changed after it is built. */
 const lookOf = ({ body, geometry, material, local }: ResolvedVisual) =>
   JSON.stringify([body, geometry, material, local?.rotation]);
 

@@ -13,8 +13,8 @@ export interface CircuitFault {
 }
 
 /**
- * The loops without resistance and then the floating nodes, for given parameter values; a switch
- * whose parameter has no value is open. Every port must name a declared node.
+ * Returns the loops without resistance, then the floating nodes. A switch whose parameter has no
+ * value counts as open. Every port must name a declared node.
  */
 export function findCircuitFaults(
   circuit: CircuitDocument,

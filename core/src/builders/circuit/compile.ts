@@ -17,9 +17,9 @@ import { findCircuitFaults } from "./circuitFaults.ts";
 import { circuitPortsByType } from "./parts.ts";
 import { validateCircuitDesign } from "./validate.ts";
 
-/** What became of a learner's design. */
+/** The result of compiling a learner's design. */
 export interface CircuitCompileResult {
-  /** No issue is an error. */
+  /** True when no issue is an error. */
   ok: boolean;
   issues: BuilderIssue[];
   /** The circuit for the engine, when it is ok. */
@@ -28,7 +28,9 @@ export interface CircuitCompileResult {
   /** The parts that a wire touches, and the others. */
   used: string[];
   unused: string[];
-  /** By node: which nodes conduct to each other. 0 is the ground's island. */
+  /**
+   * The island of each node. Nodes of one island conduct to each other; the ground's island is 0.
+   */
   island: ReadonlyMap<string, number>;
   /** Open switches between two islands: nothing determines the voltage across them. */
   undefinedVoltage: string[];
@@ -137,8 +139,8 @@ function component(part: CircuitPart): CircuitComponent<number> {
 }
 
 /**
- * Numbers the groups of nodes that the connections hold together: the ground's is 0, the others
- * follow in the order of their first nodes.
+ * Numbers the groups of connected nodes. The ground's group is 0, the others follow in the order of
+ * their first nodes.
  */
 function joinNodes(
   ground: string,
@@ -177,8 +179,8 @@ function ties(
 }
 
 /**
- * Equal for designs with the same circuit, however their parts lie on the board; empty when there
- * is none.
+ * Returns the same text for designs with the same circuit, wherever their parts lie on the board.
+ * Without a circuit it is empty.
  */
 export function circuitSignature({ circuit }: Pick<CircuitCompileResult, "circuit">): string {
   if (!circuit) return "";

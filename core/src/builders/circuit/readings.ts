@@ -3,7 +3,7 @@ import type { CircuitDesign } from "../../lesson/builderTasks.ts";
 import type { EngineState } from "../../protocol/messages.ts";
 import type { CircuitCompileResult } from "./compile.ts";
 
-/** What the engine says of one part or wire; null where a value has no meaning. */
+/** The engine's values for one part or wire. Null where a value has no meaning. */
 export interface CircuitReading {
   current: number;
   voltage: number | null;
@@ -62,7 +62,7 @@ export type CircuitMetrics = Record<(typeof circuitMetricNames)[number], number>
 
 const leastCurrent = 1e-12; // A; below it a resistor counts as idle
 
-/** Judges the learner's circuit by its readings; NaN for what isn't there. */
+/** Computes the circuit's metrics from its readings. A metric is NaN when its part is missing. */
 export function circuitBuilderMetrics(
   design: CircuitDesign,
   compiled: Compiled,

@@ -11,8 +11,8 @@ import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../c
 import { circuitLimits, circuitPortsByType } from "./parts.ts";
 
 /**
- * Checks a learner's design, which may come from a file and hold anything: the issue of its first
- * fault, or none.
+ * Checks a learner's design, which may come from a file and hold anything. Returns the issue of the
+ * first fault, or an empty list.
  */
 export function validateCircuitDesign(
   design: CircuitDesign,
@@ -52,7 +52,7 @@ export function validateCircuitDesign(
   return [];
 }
 
-/** What is wrong with a part; `count` is how many of its type there are so far. */
+/** Returns what is wrong with a part, or null. `count` is how many of its type there are so far. */
 function partFault(
   part: CircuitPart,
   count: number,
@@ -63,7 +63,6 @@ function partFault(
   const entry = palette.find(offered => offered.type === type);
   if (!entry) return `part type '${type}' is not offered by this lesson or engine`;
   if (count > entry.max) return `at most ${entry.max} part(s) of type ${type}`;
-  // written so that what is no number fails too
   const inside = x >= 0 && x <= board.width && y >= 0 && y <= board.height;
   if (!Number.isFinite(x) || !Number.isFinite(y) || !inside) return "part outside the board";
   if (![0, 90, 180, 270].includes(rot)) return "rotation must be 0, 90, 180 or 270";
@@ -78,7 +77,7 @@ function partFault(
   return stranger === undefined ? null : `unknown field '${stranger}'`;
 }
 
-/** What the lesson leaves open is bounded by what the engine takes. */
+/** Where the lesson sets no bounds, the engine's bounds apply. */
 function isAllowedValue(value: number | undefined, { type, value: offered }: CircuitPaletteItem) {
   if (value === undefined || !Number.isFinite(value) || !offered) return false;
   const [lowest, highest] = type === "resistor" ? resistanceRange : voltageRange;

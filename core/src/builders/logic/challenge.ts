@@ -170,13 +170,13 @@ function playTrial(
   return null;
 }
 
-/** In seconds; NaN without a clock. */
+/** The shortest clock period in seconds, or NaN without a clock. */
 function shortestPeriod({ components }: LogicDocument<number>): number {
   const periods = components.flatMap(({ periodSeconds }) => periodSeconds ?? []);
   return periods.length > 0 ? Math.min(...periods) : Number.NaN;
 }
 
-/** Whether the same inputs are to give different outputs at different times. */
+/** Whether the trials expect different outputs for the same inputs. */
 function asksForMemory(trials: readonly { steps: LogicTrialStep[] }[]): boolean {
   const wanted = new Map<string, number>();
   for (const { steps } of trials) {
@@ -194,14 +194,16 @@ function asksForMemory(trials: readonly { steps: LogicTrialStep[] }[]): boolean 
   return false;
 }
 
-/** What a trial's steps lead to, by the palette entry of each output that the design uses. */
+/** The outputs after a step, by the palette entry of each output that the design uses. */
 export interface LogicStepValues {
   values: Record<string, number>;
   /** How often the output switched on during the step. */
   rises: Record<string, number>;
 }
 
-/** Plays a trial to learn what to expect in it. */
+/**
+ * Plays a trial and returns the outputs after each step, from which authors write its expectations.
+ */
 export function runLogicSteps(
   context: BuilderRunContext,
   design: LogicDesign,

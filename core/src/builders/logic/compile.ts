@@ -16,9 +16,9 @@ import {
 } from "./offer.ts";
 import { validateLogicDesign } from "./validate.ts";
 
-/** What became of a learner's design. */
+/** The result of compiling a learner's design. */
 export interface LogicCompileResult {
-  /** No issue is an error. */
+  /** True when no issue is an error. */
   ok: boolean;
   issues: BuilderIssue[];
   /** The whole circuit, when it is ok. */
@@ -30,7 +30,7 @@ export interface LogicCompileResult {
   /** The parts that a wire touches, and the others. */
   used: string[];
   unused: string[];
-  /** Equal for designs with the same circuit; empty when there is none to speak of. */
+  /** The same text for designs with the same circuit. Empty when no valid part is wired. */
   signature: string;
 }
 
@@ -167,7 +167,7 @@ function componentOf({ part, entry }: WiredPart): LogicComponent<number> {
   return component;
 }
 
-/** The seconds of a clock's period; none for other parts. */
+/** A clock's period in seconds, or undefined for other parts. */
 export function clockPeriodOf(part: LogicPart, entry: LogicPaletteItem): number | undefined {
   return entry.type === "clock" ? (part.period ?? entry.period?.default) : undefined;
 }

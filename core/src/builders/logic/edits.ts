@@ -8,8 +8,8 @@ import type {
 import { logicOperations } from "./offer.ts";
 
 /**
- * Why a design can't be reached from the task's start with the edits that the task allows, one
- * sentence for each reason.
+ * Checks that the edits allowed by the task lead from its start to this design. Returns one
+ * sentence for each kind of edit that isn't allowed.
  */
 export function logicEditProblems(
   start: LogicDesign | null,

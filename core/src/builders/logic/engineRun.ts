@@ -6,7 +6,7 @@ import { type BuilderRunContext, type EngineRefusal, engineRefusal } from "../co
 
 export type EngineAnswer<Result> = { ok: true; result: Result } | ({ ok: false } & EngineRefusal);
 
-/** Loads a circuit into an engine of its own for as long as `use` takes. */
+/** Calls `use` with the circuit loaded in a fresh engine, which is disposed of afterwards. */
 export function withLogicEngine<Result>(
   { pack, registry }: BuilderRunContext,
   logic: LogicDocument<number>,
@@ -32,12 +32,12 @@ export function withLogicEngine<Result>(
     try {
       run.reset();
     } catch {
-      // the result stands, whatever the engine says to its end
+      // an engine that fails to shut down doesn't change the result
     }
   }
 }
 
-/** The bit of a part or port now, or at the start; NaN when there is no such signal. */
+/** The current bit of a part or port, or NaN when there is no such signal. */
 export function signalNow(run: RunSession, signal: string): number {
   return logicSignalValue(run.pack.logic, run.logicState(), signal);
 }

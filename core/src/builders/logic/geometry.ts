@@ -24,7 +24,7 @@ export function logicPartSize(type: LogicPartType, part: Shape): [width: number,
   return [2, Math.max(1.4, Math.max(ports.in.length, ports.out.length) + 0.2)];
 }
 
-/** Where a port is on the board; the part's own place when it has no such port. */
+/** A port's position on the board, or the part's own when it has no such port. */
 export function logicPortPosition(type: LogicPartType, part: Placed, port: string): BoardPoint {
   const [dx, dy] = turn(logicPortOffsets(type, part).get(port) ?? [0, 0], part.rot);
   return [part.x + dx, part.y + dy];

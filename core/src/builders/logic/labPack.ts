@@ -6,7 +6,7 @@ import { VornError } from "../../protocol/error.ts";
 import { withoutParameters } from "../common.ts";
 import type { LogicCompileResult } from "./compile.ts";
 
-/** What a run measures of each component, by which the builder finds the values it shows. */
+/** The measurement ids of each component, by which the builder finds the values it shows. */
 export const logicMeasurementIds = {
   output: (id: string) => `out_${id}`,
   high: (id: string) => `high_${id}`,

@@ -5,8 +5,8 @@ import type { LogicDesignWire } from "../../lesson/builderTasks.ts";
 const gates = new Set<string>(gateTypes);
 
 /**
- * Gates that drive each other in a ring, in the direction of the signal, or null when there is no
- * such ring among the components. `drivers` names, for each id, the parts that feed its inputs.
+ * Finds gates that drive each other in a ring. Returns them in the direction of the signal, or
+ * null. `drivers` names, for each id, the parts that feed its inputs.
  */
 export function findCombinationalLoop(
   components: readonly { id: string; type: string }[],
@@ -21,8 +21,8 @@ export function findCombinationalLoop(
 }
 
 /**
- * For each flip-flop whose output comes back to it, the shortest way round: the flip-flop and then
- * the parts up to the one that feeds it.
+ * Returns the shortest feedback loop of each flip-flop that has one: the flip-flop, then the parts
+ * up to the one that feeds it.
  */
 export function findFeedbackLoops(
   ids: readonly string[],
@@ -40,7 +40,7 @@ function wayBack(
   wires: readonly Pick<LogicDesignWire, "from" | "to">[],
 ): string[] | null {
   const paths = new Map([[start, [start]]]);
-  // a map hands out its entries in the order they came in, the new ones included
+  // the loop also visits the entries it adds, in order: a breadth-first search
   for (const [part, path] of paths) {
     for (const { from, to } of wires) {
       if (from.part !== part) continue;

@@ -65,7 +65,7 @@ export function logicOffer(task: LogicBuilderTask, features: readonly string[]):
   };
 }
 
-/** The palette type of a part; none when its item isn't offered. */
+/** The palette type of a part, or undefined when its item isn't offered. */
 export function logicPartType(
   offer: LogicOffer,
   part: Pick<LogicPart, "item">,
@@ -106,7 +106,7 @@ export function logicPartPorts(type: LogicPartType, part: Pick<LogicPart, "input
   return logicPorts(logicPaletteTypes[type].type, part.inputs);
 }
 
-/** Whether a port takes or gives a signal; null when the part has no such port. */
+/** Whether a port is an input or an output, or null when the part has no such port. */
 export function logicPortDirection(
   type: LogicPartType,
   part: Pick<LogicPart, "inputs">,
@@ -116,7 +116,10 @@ export function logicPortDirection(
   return ports.in.includes(port) ? "in" : ports.out.includes(port) ? "out" : null;
 }
 
-/** What a port carries, by which editors tell which ports fit together; null when there is none. */
+/**
+ * The kind of signal that a port carries, or null without such a port. Editors connect only ports
+ * of the same kind.
+ */
 export function logicPortSignal(
   type: LogicPartType,
   part: Pick<LogicPart, "inputs">,

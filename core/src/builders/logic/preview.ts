@@ -7,7 +7,7 @@ import { compileLogicDesign, type LogicCompileResult } from "./compile.ts";
 import { withLogicEngine } from "./engineRun.ts";
 import type { LogicOffer } from "./offer.ts";
 
-/** What the engine says to a circuit when it loads it. */
+/** The engine's answer to loading a circuit. */
 export type LogicVerdict =
   | { ok: true; state: LogicSignals | null }
   /** `loop` has the parts of a combinational loop, if that is the reason. */
@@ -21,11 +21,11 @@ export interface LogicPreview {
   preview: LogicSignals | null;
   /** The circuit that they belong to: the learner's, or the part of it that works. */
   previewDoc: LogicDocument<number> | null;
-  /** The compiler's and the engine's. */
+  /** From the compiler and the engine. */
   issues: BuilderIssue[];
 }
 
-/** Shows a learner's circuit at work before any run, as far as it can work. */
+/** Loads the working part of a learner's circuit, to show its signals before any run. */
 export function previewLogicDesign(
   context: BuilderRunContext,
   design: LogicDesign,

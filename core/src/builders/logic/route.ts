@@ -12,8 +12,8 @@ const clearance = 0.5; // between a part and a wire that passes it
 const tolerance = 1e-9;
 
 /**
- * The corners of a wire from its output port to its input port, with right angles only. Empty when
- * one of the wire's parts isn't there.
+ * Returns the corners of a wire from its output port to its input port, with right angles only. The
+ * list is empty when one of the wire's parts is missing.
  */
 export function routeLogicWire(
   design: LogicDesign,

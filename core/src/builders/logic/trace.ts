@@ -47,8 +47,9 @@ export function traceLogicFault(
 }
 
 /**
- * The inputs that keep a part from `want`, and what the first of them should be instead; without
- * `next` there is nothing to look for behind them. `at` lists the inputs that have a bit.
+ * Returns the inputs that keep a part from `want`, and as `next` the bit that the first of them
+ * should have instead. Without `next` the search ends there. `at` lists the inputs that have a
+ * given bit.
  */
 function causeOf(
   type: LogicComponent["type"],

@@ -19,8 +19,8 @@ import {
 } from "./offer.ts";
 
 /**
- * Checks a learner's design, which may come from a file and hold anything: the issue of its first
- * fault, or none.
+ * Checks a learner's design, which may come from a file and hold anything. Returns the issue of the
+ * first fault, or an empty list.
  */
 export function validateLogicDesign(
   design: LogicDesign,
@@ -64,7 +64,10 @@ export function validateLogicDesign(
   return [];
 }
 
-/** What is wrong with a part; `count` is how many of its palette entry there are so far. */
+/**
+ * Returns what is wrong with a part, or null. `count` is how many of its palette entry there are so
+ * far.
+ */
 function partFault(
   part: LogicPart,
   count: number,
@@ -133,5 +136,5 @@ function wireFault(
 
 const portName = ({ part, port }: LogicPortRef) => `${part}.${asText(port)}`;
 
-/** Whatever a file holds in place of a name or number. */
+/** Formats any value that a file may hold in place of a name or number. */
 const asText = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));

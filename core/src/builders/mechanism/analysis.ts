@@ -8,7 +8,7 @@ import { type MechanismMotion, sweepMotion } from "./motion.ts";
 import type { MechanismOffer } from "./offer.ts";
 import { TrialEngine } from "./trialEngine.ts";
 
-/** All that is known of a learner's mechanism, as far as it got. */
+/** What is known of a learner's mechanism. After a failed step the later results are null. */
 export interface MechanismAnalysis {
   compiled: MechanismCompileResult;
   assembly: MechanismAssembly | null;
@@ -52,8 +52,8 @@ const emptyDesign: MechanismDesign = {
 };
 
 /**
- * The design as far as it can be measured. One from a file may hold anything, also behind the fault
- * at which its check ended; it then counts as empty.
+ * Returns the design, or an empty one when it can't be measured: validation stops at the first
+ * fault, so the rest of an invalid design may hold anything.
  */
 function readable(design: MechanismDesign, issues: readonly BuilderIssue[]): MechanismDesign {
   const sound =
@@ -62,7 +62,9 @@ function readable(design: MechanismDesign, issues: readonly BuilderIssue[]): Mec
   return sound ? design : emptyDesign;
 }
 
-/** Why the motor doesn't go all the way round; a mere remark when it isn't meant to turn. */
+/**
+ * Returns the issue of a motor that can't go all the way round; only a remark when its speed is 0.
+ */
 function turnIssue(
   design: MechanismDesign,
   compiled: MechanismCompileResult,

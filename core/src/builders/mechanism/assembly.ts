@@ -52,7 +52,7 @@ export function assembleMechanism(
     if (attempt.ok) return found(attempt.sample, guess !== drawn);
     refusals.push(attempt);
   }
-  // a drawing far from any solution says little; the tries after it may have met the dead centre
+  // the drawn places may be far from any solution, so a later guess may be the one at a dead centre
   const stuck = refusals.find(({ code }) => code === "singular_configuration");
   if (stuck) return failed("dead_centre", stuck.message, { angle: startDeg });
   const detail = refusals[0]?.message ?? "";
@@ -82,13 +82,13 @@ interface TurnEnd {
   reached: boolean;
 }
 
-/** The range in whole turns away such that its middle lies above -180 up to 180 degrees. */
+/** Shifts the range by whole turns so that its middle lies above -180 and not above 180 degrees. */
 function reachableRange(lowest: number, highest: number): { lo: number; hi: number } {
   const turns = 360 * Math.ceil(((lowest + highest) / 2 - 180) / 360);
   return { lo: roundTo(lowest - turns, 1), hi: roundTo(highest - turns, 1) };
 }
 
-/** The moving parts and the motor's joint, which all findings about a motion name. */
+/** The moving parts and the motor's joint, which every issue about a motion names. */
 export function concerned(
   design: MechanismDesign,
   { used }: Pick<MechanismCompileResult, "used">,
@@ -101,8 +101,8 @@ export function concerned(
 }
 
 /**
- * The assembly with its motor turned to another angle, or as far towards it as the links go, which
- * is when it is `clamped`.
+ * Turns the assembly's motor to another angle. `clamped` tells that the links stopped it on the
+ * way.
  */
 export function reassembleAt(
   context: BuilderRunContext,

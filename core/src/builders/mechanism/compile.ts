@@ -19,9 +19,9 @@ import type { MechanismOffer } from "./offer.ts";
 import { findPlane, type Pose, partPoints, planeFrame } from "./plane.ts";
 import { groundId, validateMechanismDesign } from "./validate.ts";
 
-/** What became of a learner's design. */
+/** The result of compiling a learner's design. */
 export interface MechanismCompileResult {
-  /** No issue is an error: the mechanism may be assembled. */
+  /** True when no issue is an error, so that the mechanism may be assembled. */
   ok: boolean;
   issues: BuilderIssue[];
   /** The mechanism for the engine, when it is ok. */
@@ -29,13 +29,16 @@ export interface MechanismCompileResult {
   /** The parts that a joint touches, and the others. */
   used: string[];
   unused: string[];
-  /** The degrees of freedom that the joints leave; null when it didn't come to counting them. */
+  /**
+   * The degrees of freedom that the joints leave; null when an earlier error kept them from being
+   * counted.
+   */
   dof: number | null;
   /** Where the working plane is, even for an invalid design. */
   frame: Pose;
   /**
-   * Equal for designs that move alike: their parts' places and the motor's start angle aside, the
-   * mechanism is the same. Empty when there is none.
+   * The same text for mechanisms that differ only in their parts' places and the motor's start
+   * angle. Empty without a mechanism.
    */
   key: string;
 }
@@ -147,8 +150,8 @@ function engineJoint(design: MechanismDesign, joint: MechanismDesignJoint): Mech
 }
 
 /**
- * The direction in degrees, seen from its guide, in which an oriented slide leads: along a link, or
- * as its support is turned.
+ * The direction of an oriented slide in its guide's frame, in degrees: along a link, or the angle
+ * of a support.
  */
 export function guideAngle(
   design: Pick<MechanismDesign, "parts">,

@@ -8,8 +8,9 @@ import { findPart, joinedPoints } from "./joints.ts";
 import { mechanismOperations } from "./offer.ts";
 
 /**
- * Why a design can't be reached from the task's start with the edits that the task allows, one
- * sentence for each reason. Links and sliders may always be moved: assembly places them anyway.
+ * Checks that the edits allowed by the task lead from its start to this design. Returns one
+ * sentence for each edit that isn't allowed. Links and sliders may always be moved: assembly places
+ * them anyway.
  */
 export function mechanismEditProblems(
   start: MechanismDesign | null,

@@ -14,9 +14,9 @@ export type PoseMap = ReadonlyMap<string, PlanePose>;
 type Point = readonly [x: number, y: number];
 
 /**
- * Places from which an assembly may succeed where the learner's own don't: the parts laid out from
- * the supports outwards, first as they are turned in the design, then turned at random, but alike in
- * every call. The first layout is followed by both ways of closing its loop.
+ * Returns start places from which an assembly may succeed where the drawn ones fail. The parts are
+ * laid out from the supports outwards, first with their drawn angles, then with random ones from a
+ * fixed seed. After the first layout come the two ways of closing its loop.
  */
 export function guessPoses(
   design: MechanismDesign,

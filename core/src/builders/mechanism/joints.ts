@@ -39,7 +39,7 @@ export function hasPoint({ type }: MechanismPart, point: string): boolean {
   return (mechanismPointsByType[type] as readonly string[]).includes(point);
 }
 
-/** A slide leads one slider along something that is none. */
+/** A slide connects a slider to a part that isn't one. */
 export function canSlide(a: MechanismPart, b: MechanismPart): boolean {
   return (a.type === "slider") !== (b.type === "slider");
 }

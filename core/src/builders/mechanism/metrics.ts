@@ -26,7 +26,7 @@ export const mechanismMetricNames = [
 ] as const;
 export type MechanismMetrics = Record<(typeof mechanismMetricNames)[number], number>;
 
-/** Judges the learner's mechanism by its parts and its motion; NaN for what isn't known. */
+/** Computes the mechanism's metrics from its parts and motion. A metric that isn't known is NaN. */
 export function mechanismBuilderMetrics(
   design: MechanismDesign,
   { used, dof }: Pick<MechanismCompileResult, "used" | "dof">,
@@ -39,7 +39,7 @@ export function mechanismBuilderMetrics(
   const supports = parts.filter(({ type }) => type === "support");
   const ofType = (type: string) => joints.filter(joint => joint.type === type).length;
 
-  /** The largest of what `judge` makes of each joint's states over the sweep. */
+  /** The largest `judge` result over the given joints. */
   const most = (ids: string[], judge: (states: JointState[]) => number) =>
     largest(
       ids.map(id => judge((motion?.samples ?? []).flatMap(({ joints }) => joints[id] ?? []))),

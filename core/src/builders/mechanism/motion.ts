@@ -17,7 +17,7 @@ export interface MechanismMotion {
   samples: MotionSample[];
 }
 
-/** The engine's speed limit is far above the one degree per tick that this leads to. */
+/** Keeps the sweep's one degree per tick well below the engine's speed limit. */
 const shortestTick = 0.001; // s
 
 /** Turns the motor once round from the assembly, or as far as it goes both ways. */
@@ -38,7 +38,7 @@ export function sweepMotion(
     for (let k = 0; k <= 360; k++) {
       const report = k === 0 ? start : step();
       setSpeed(report.joints, ratio);
-      // the engine places bodies only when somebody asks, and few look at every sample
+      // the engine computes body poses when they are first read, and few callers read them all
       samples.push({
         angle: startDeg + way * k,
         joints: report.joints,

@@ -11,7 +11,7 @@ import type { PoseMap } from "./guesses.ts";
 import { planePose } from "./plane.ts";
 import { groundId } from "./validate.ts";
 
-/** The engine's account of the assembled mechanism at one angle of the motor. */
+/** The engine's report on the assembled mechanism at one angle of the motor. */
 export interface MotionSample {
   /** The motor's angle in degrees. */
   angle: number;
@@ -22,7 +22,7 @@ export interface MotionSample {
 
 export type Attempt = { ok: true; sample: MotionSample } | ({ ok: false } & EngineRefusal);
 
-/** What an engine's reply says of the mechanism. */
+/** The state of the mechanism in an engine's reply. */
 type Report = Pick<MotionSample, "bodies" | "joints">;
 
 const stepDeg = 2;
@@ -55,8 +55,8 @@ export class TrialEngine {
   }
 
   /**
-   * Loads the mechanism with its motor turning and hands it to `use` at the start, with the means to
-   * go a tick further. Answers the refusal that ended this, if any.
+   * Loads the mechanism with its motor turning, then calls `use` with the start state and a
+   * function that advances one tick. Returns the engine's refusal, if there was one.
    */
   run(
     guesses: PoseMap,
@@ -93,7 +93,7 @@ export class TrialEngine {
 
   /**
    * Turns the motor in small steps, each assembled from the one before, as far as the links go. The
-   * samples leave out the first one, which the caller has.
+   * samples don't include `from`.
    */
   turn(from: MotionSample, to: number): { samples: MotionSample[]; reached: boolean } {
     const travel = to - from.angle;
@@ -151,6 +151,6 @@ function dispose(client: EngineClient | undefined): void {
   try {
     client?.call("dispose", {}, "ok");
   } catch {
-    // the attempt has its result, and nobody will use this engine again
+    // an engine that fails to shut down doesn't change the attempt's result
   }
 }

@@ -21,8 +21,8 @@ export const groundId = "ground";
 type Parts = ReadonlyMap<string, MechanismPart>;
 
 /**
- * Checks a learner's design, which may come from a file and hold anything: the issue of its first
- * fault, or none.
+ * Checks a learner's design, which may come from a file and hold anything. Returns the issues of
+ * the first fault, or an empty list.
  */
 export function validateMechanismDesign(
   design: MechanismDesign,
@@ -71,7 +71,7 @@ export function validateMechanismDesign(
   return issues.length > 0 ? issues : traceIssues(design.traces, parts);
 }
 
-/** What is wrong with a part; `count` is how many of its type there are so far. */
+/** Returns what is wrong with a part, or null. `count` is how many of its type there are so far. */
 function partFault(
   part: MechanismPart,
   count: number,
@@ -170,7 +170,7 @@ function traceIssues(traces: MechanismDesign["traces"], parts: Parts): BuilderIs
   return sound && distinct.size === traces.length ? [] : invalidDesign("bad traced point");
 }
 
-/** The part that a reference names a point of. */
+/** Returns the part of a point reference, or undefined when there is no such point. */
 function pointOwner(end: MechanismPointRef, parts: Parts): MechanismPart | undefined {
   if (!hasOnly(end, ["part", "point"])) return undefined;
   const part = parts.get(end.part);

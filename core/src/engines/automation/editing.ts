@@ -59,7 +59,7 @@ export const programEditing: DesignEditing<ProgramDesign, ProgramEditorOptions> 
   },
 };
 
-/** The lists of an editor must name parts of its program. */
+/** Refuses editor lists that name parts the program doesn't have. */
 export function checkProgramLists(
   review: OptionsReview,
   options: ProgramEditorOptions,

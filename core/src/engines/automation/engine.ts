@@ -35,7 +35,7 @@ export class AutomationEngine extends RunningDesignEngine<ProgramDesign> {
   protected readonly integrator = "discrete";
   protected readonly integratorRefusal = "a program runs in discrete ticks: integrator 'discrete'";
 
-  // set by `build`, which the frame calls before anything that reads it
+  // set by `build`, which the base class calls first
   private machine!: ProgramMachine;
 
   protected override build(design: ProgramDesign) {

@@ -14,12 +14,12 @@ import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./
 export type InputValues = Readonly<Record<string, number>>;
 
 /**
- * A program's run at the end of a tick. Lists are in the document's order, times are counted in
- * ticks, and what never happened has the tick −1.
+ * The state of a program at the end of a tick. Lists are in the document's order and times are in
+ * ticks; −1 stands for "never".
  */
 export interface ProgramMoment {
   tick: number;
-  /** The active state's place in the document. */
+  /** The index of the active state. */
   state: number;
   enteredTick: number;
   /** The values of the inputs, then the outputs, then the variables. */
@@ -56,7 +56,7 @@ interface Firing {
   to: string;
 }
 
-/** What the engine tells the drawings and panels of a program. */
+/** What the engine reports to the drawings and panels of a program. */
 export interface ProgramReport {
   kind: "program";
   state: string;
@@ -72,17 +72,20 @@ export interface ProgramReport {
 
 const longestHistory = 32;
 
-/** Runs a valid program; a robot's program runs on it too, with the sensors' readings as inputs. */
+/** Runs a valid program. Robots use it too, with their sensor readings as inputs. */
 export class ProgramMachine {
-  /** Replaced by each tick and never changed after it, so that a report may wait for its reader. */
+  /**
+   * Each tick replaces it and never changes it later, so reports can be computed when they are
+   * first read.
+   */
   now: ProgramMoment;
-  /** The values of any moment of the run. */
+  /** Reads the reported values from any moment of the run. */
   readonly readings: Readings<ProgramMoment>;
 
   private readonly design: ProgramDesign;
   private readonly dt: number;
   private readonly signals: ProgramSignal[];
-  /** Where a signal's value stands. */
+  /** The index of each signal's value. */
   private readonly slots: ReadonlyMap<string, number>;
   private readonly timeline: { tick: number; slot: number; value: number }[];
   /** The inputs that sensors feed. */
@@ -121,7 +124,9 @@ export class ProgramMachine {
     this.watch();
   }
 
-  /** Goes one tick on; `live` holds what the learner sets, `sensed` what the sensors read. */
+  /**
+   * Advances one tick. `live` holds the inputs set by the learner, `sensed` the sensor readings.
+   */
   step(live: InputValues = {}, sensed: readonly number[] = []): void {
     const { design, signals } = this;
     this.before = this.now.signals;
@@ -129,7 +134,7 @@ export class ProgramMachine {
     this.operations = 0;
     const { now, before } = this;
 
-    // the tick that passes counts for what held when it began
+    // a tick's time counts towards the states and signals at its beginning
     now.timeIn = increased(now.timeIn, now.state);
     for (let slot = 0; slot < signals.length; slot++) {
       const isOn = signals[slot]!.type === "bool" && before[slot] === 1;
@@ -197,7 +202,7 @@ export class ProgramMachine {
     };
   }
 
-  /** Lets events end, and the test's changes up to now happen. */
+  /** Resets event inputs and applies the test's changes up to now. */
   private applyTimeline(): void {
     const { now, timeline } = this;
     this.signals.forEach(({ type }, slot) => {
@@ -219,7 +224,7 @@ export class ProgramMachine {
         const message = `'${id}' is not a bool or event input (0 or 1)`;
         throw new EngineError("invalid_argument", message, `inputs/${id}`);
       }
-      // an event that the test lets happen in this tick stays
+      // a 0 doesn't cancel an event that the test triggers in this tick
       if (type === "bool" || value === 1) this.assign(slot, value);
     }
   }
@@ -274,7 +279,7 @@ export class ProgramMachine {
     });
   }
 
-  /** The signal that an action changes, and what it would make of it. */
+  /** Returns the signal that an action changes, and its new value. */
   private outcome(action: ProgramAction): [id: string, value: number] {
     if ("set" in action) return [action.set, this.value(action.to)];
     if ("let" in action) return [action.let, this.value(action.to)];
@@ -284,7 +289,7 @@ export class ProgramMachine {
       : [action.dec, this.value({ var: action.dec }) - by];
   }
 
-  /** Looks at the monitors; what they find counts from the next tick on. */
+  /** Evaluates the monitors. Their time is counted from the next tick on. */
   private watch(): void {
     const { now } = this;
     const { monitors } = this.design;
@@ -343,7 +348,7 @@ export class ProgramMachine {
     }
   }
 
-  /** What an operand stands for now. */
+  /** The current value of an operand. */
   value(operand: ProgramOperand): number {
     if (typeof operand === "number") return operand;
     const id =
@@ -355,7 +360,7 @@ export class ProgramMachine {
     return this.slots.get(id)!; // a valid program names only signals that it has
   }
 
-  /** Keeps a tick short, whatever the program. */
+  /** Limits the work of a tick, whatever the program. */
   private count(): void {
     if (++this.operations <= programLimits.operationsPerTick) return;
     const message = `more than ${programLimits.operationsPerTick} operations in one tick`;
@@ -383,7 +388,7 @@ export class ProgramMachine {
   }
 }
 
-/** What there is to read of a program, in the order of its values. */
+/** The values that a program reports, in their order. */
 function programReadings(design: ProgramDesign, dt: number): Readings<ProgramMoment> {
   const { inputs = [], outputs, variables = [], states, transitions, monitors = [] } = design;
   const seconds = (ticks: number | undefined) => secondsOf(ticks!, dt);
@@ -439,7 +444,7 @@ function increased(counts: readonly number[], i: number): readonly number[] {
   return replaced(counts, i, counts[i]! + 1);
 }
 
-/** The list with this tick for something that had not happened before. */
+/** Returns the list with this tick at `i`, unless it already has one there. */
 function noted(firsts: readonly number[], i: number, tick: number): readonly number[] {
   return firsts[i] === -1 ? replaced(firsts, i, tick) : firsts;
 }

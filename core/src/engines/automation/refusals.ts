@@ -1,8 +1,9 @@
 import { EngineError } from "../../protocol/engine.ts";
+import { requireRunWithin } from "../designEngine.ts";
 import { programLimits } from "./document.ts";
 
-// Editors say some refusals in the learner's language. What they recognise is worded here and read
-// back here; the readers search anywhere in a message, which may have a place at its end.
+// Editors translate some refusals. Their messages are written and parsed here, so that both sides
+// agree. The parsers search the whole message, because it may end with a location.
 
 export const missingInitialState = (id: string) => `the initial state '${id}' does not exist`;
 export const notOffered = (what: "the block" | "output" | "variable", id: string) =>
@@ -14,7 +15,7 @@ export const keptPart = (what: "state" | "transition", id: string) =>
 export const tooMany = (what: "states" | "transitions") => `more ${what} than the task allows`;
 export const takesRange = (id: string, range: string) => `'${id}' takes ${range}`;
 
-/** Why a program or an edit of it is refused, as far as editors have words of their own for it. */
+/** The refusals of a program or an edit that editors translate. */
 export type ProgramRefusal =
   | { reason: "initial" | "block" | "locked" | "kept" | "many" }
   | { reason: "signal"; id: string }
@@ -62,8 +63,7 @@ export function readOutOfRange(message: string): OutOfRange | null {
 
 /** Refuses to run a program, or the robot that it drives, beyond the longest run. */
 export function requireRunLength(ticks: number, dt: number, runner: "program" | "robot"): void {
-  if (ticks <= Math.floor(programLimits.duration / dt + 1e-9)) return;
-  throw new EngineError("limit_exceeded", `a ${runner} runs at most ${programLimits.duration} s`);
+  requireRunWithin(programLimits.duration, ticks, dt, `a ${runner} runs`);
 }
 
 /** Whether a `limit_exceeded` is about the length of a run. */

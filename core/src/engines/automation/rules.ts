@@ -41,7 +41,7 @@ export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> 
   fieldUnit: key => fieldUnits.get(key) ?? null,
 };
 
-/** The unit of a value that a running program reports; robots report those of their program too. */
+/** The unit of a value that a running program reports. Robots report their program's values too. */
 export function programValueUnit(design: ProgramDesign, key: string): DesignValueInfo | null {
   return findValueUnit(key, runUnits, [
     { units: inputUnits, applyTo: id => hasId(design.inputs, id) },
@@ -66,7 +66,9 @@ export function conditionBlocks(condition: ProgramCondition): Set<ConditionBlock
   return kinds;
 }
 
-/** The sentences on what the task doesn't allow of the way from one valid program to another. */
+/**
+ * Returns one sentence for each difference between two valid programs that the task doesn't allow.
+ */
 export function programEditProblems(
   lesson: ProgramDesign,
   edited: ProgramDesign,

@@ -24,12 +24,12 @@ export function programSignals(design: ProgramDesign): Map<string, ProgramSignal
   return signals;
 }
 
-/** Whether a signal can have this value: only numbers may be broken. */
+/** Whether a signal can have this value. Only the type `number` allows fractions. */
 export function signalTakes({ type, min, max }: ProgramSignal, value: number): boolean {
   return value >= min && value <= max && (type === "number" || Number.isInteger(value));
 }
 
-/** What a signal takes, as refusals write it. */
+/** A signal's range as text for refusals. */
 export function signalRange({ type, min, max }: ProgramSignal): string {
   return type === "bool" ? "0 or 1" : `${min}..${max}`;
 }

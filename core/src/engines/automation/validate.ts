@@ -1,4 +1,4 @@
-import { inRange, requireAtMost, requireList, takeId, type ValueRange } from "../designChecks.ts";
+import { inRange, requireLists, takeId, type ValueRange } from "../designChecks.ts";
 import { refuseDesign } from "../designEngine.ts";
 import {
   type ProgramAction,
@@ -19,17 +19,13 @@ const drawingRange: ValueRange = [-1000, 1000];
 const timeRange: ValueRange = [0, programLimits.duration];
 const comparisons: readonly unknown[] = ["lt", "le", "gt", "ge", "eq", "ne"];
 
-/** Throws the engine's refusal of the first fault in a program without parameter references. */
+/** Throws an `EngineError` for the first fault in a program without parameter references. */
 export function validateProgramDesign(design: ProgramDesign): void {
   if (typeof design !== "object" || design?.kind !== "program") {
     refuseDesign("the design is not a program", "kind");
   }
   const { inputs = [], outputs, variables = [], states, transitions, monitors = [] } = design;
-  const lists = { inputs, outputs, variables, states, transitions, monitors };
-  for (const [name, list] of Object.entries(lists)) {
-    requireList(list, name);
-    requireAtMost(programLimits[name as keyof typeof lists], list.length, name);
-  }
+  requireLists({ inputs, outputs, variables, states, transitions, monitors }, programLimits);
   checkSignals(inputs, outputs, variables);
 
   const signals = programSignals(design);

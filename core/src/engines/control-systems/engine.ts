@@ -40,7 +40,7 @@ export class ControlSystemsEngine extends RunningDesignEngine<ControlDesign> {
   protected readonly integratorRefusal =
     "a control loop runs in fixed steps: integrator 'discrete'";
 
-  // set by `build`, which the frame calls before anything that reads it
+  // set by `build`, which the base class calls first
   private loop!: ControlLoop;
 
   protected override checkTimestep(dt: number): void {

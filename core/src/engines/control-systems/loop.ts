@@ -11,7 +11,7 @@ import {
   sameTime,
 } from "./response.ts";
 
-/** What the editors draw of a loop at one moment. */
+/** The part of a loop's state that editors draw. */
 export interface ControlReport {
   kind: "control";
   /** Seconds. */
@@ -21,12 +21,12 @@ export interface ControlReport {
   r: number;
   /** The actuator's signal in %. */
   u: number;
-  /** What the controller saw at its last sample, and by how much that missed the set value. */
+  /** The measurement at the controller's last sample, and its distance to the set value. */
   measured: number;
   error: number;
 }
 
-/** All that changes while a loop runs, besides what is gathered about its response. */
+/** The state of a running loop, without the figures about its response. */
 interface LoopState {
   tick: number;
   /** The output and its rate. */
@@ -38,7 +38,7 @@ interface LoopState {
   integ: number;
   /** The filtered slope of what the sensor measures. */
   dmeas: number;
-  /** What it measured at the sample before; null at the first. */
+  /** The measurement at the previous sample; null before the first. */
   ymPrev: number | null;
   /** The set value at the start of the last tick. */
   r: number;
@@ -87,7 +87,7 @@ export class ControlLoop {
     this.response = new ResponseMonitor(design, dt, initialFigures(design, y, u));
   }
 
-  /** Goes one tick forward; a loop whose output runs away is refused, with that tick counted. */
+  /** Advances one tick. Throws when the output runs away; that tick still counts. */
   step(): void {
     const { state } = this;
     const start = state.tick * this.dt;
@@ -155,7 +155,10 @@ export class ControlLoop {
     return { ...this.state, st: this.response.figures, blocks: this.response.blocks };
   }
 
-  /** Goes on from a saved state of the same design; false, and unchanged, when it is none. */
+  /**
+   * Restores a saved state of the same design. Returns false, and changes nothing, when it can't be
+   * read.
+   */
   restore(saved: SavedLoop): boolean {
     const { tick, y, v, u, integ, dmeas, ymPrev, r, ym, rSample, st, blocks } = saved;
     const readable =
@@ -165,7 +168,7 @@ export class ControlLoop {
       st !== null &&
       Array.isArray(blocks);
     if (!readable) return false;
-    // JSON writes the end of a window that never ends as null
+    // JSON turns an infinite `tWin` into null
     const figures = { ...st, tWin: st.tWin ?? Number.POSITIVE_INFINITY };
     const copies = blocks.map(({ lo, hi, sum, n }) => ({ lo, hi, sum, n }));
     this.response = new ResponseMonitor(this.design, this.dt, figures, copies);

@@ -1,6 +1,6 @@
 /**
- * Pairs of a high and a low by index, and the extremes over any stretch of them in logarithmic
- * time. It grows as pairs are set.
+ * Holds pairs of a high and a low by index, and finds the extremes over any range of them in
+ * logarithmic time. It grows as pairs are set.
  */
 export class MinMaxTree {
   /** Leaf i lies at capacity + i; node k covers the nodes 2k and 2k + 1. */
@@ -16,7 +16,10 @@ export class MinMaxTree {
     for (node >>= 1; node >= 1; node >>= 1) this.cover(node);
   }
 
-  /** The highest high less the lowest low from `from` up to, not including, `to`; 0 for none. */
+  /**
+   * Returns the highest high minus the lowest low from `from` up to, not including, `to`; 0 for
+   * none.
+   */
   spread(from: number, to: number): number {
     let high = Number.NEGATIVE_INFINITY;
     let low = Number.POSITIVE_INFINITY;

@@ -9,8 +9,8 @@ export interface PlantState {
 }
 
 /**
- * Advances a plant's state by one time step under a constant signal in %. All plants but those of
- * second order move exactly as their equation says, whatever the step.
+ * Advances a plant's state by one time step under a constant signal in %. The result is exact for
+ * any step, except for plants of second order.
  */
 export type PlantMotion = (state: PlantState, signal: number) => void;
 
@@ -20,7 +20,7 @@ export function plantMotion(plant: ControlPlant, dt: number): PlantMotion {
   return (state, signal) => {
     advance(state, signal);
     if (state.y >= min && state.y <= max) return;
-    // NaN stays, for the loop to refuse
+    // a NaN passes through, and the loop refuses it
     state.y = Math.min(max, Math.max(min, state.y));
     state.v = 0;
   };
@@ -76,7 +76,7 @@ function secondOrderMotion(plant: ControlPlant, dt: number): PlantMotion {
   };
 }
 
-/** The body that shows the output in the 3D view: it rises, slides or turns; heat shows nothing. */
+/** The body that rises, slides or turns with the output in the 3D view. A temperature has none. */
 export function plantBodies(quantity: PlantQuantity, value: number): BodyState[] {
   if (quantity === "temperature") return [];
   return [

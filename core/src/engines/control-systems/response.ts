@@ -8,7 +8,7 @@ export const sameTime = 1e-12; // s
 const blockDuration = 0.1; // s
 const settlingBand = 0.02; // of the step
 
-/** How the output answered the last set-point step and the last disturbance after it. */
+/** How the output responded to the last set-point step and to the last disturbance after it. */
 export interface ResponseFigures {
   maxY: number;
   minY: number;
@@ -24,9 +24,11 @@ export interface ResponseFigures {
   r0: number;
   r1: number;
   tStep: number;
-  /** The first disturbance after the step, which ends what the step is judged by. */
+  /**
+   * The time of the first disturbance after the step, up to which the step's response is judged.
+   */
   tWin: number;
-  /** The last disturbance after the step; -1 without one. */
+  /** The time of the last disturbance after the step; -1 without one. */
   tDist: number;
   /** The farthest the output went beyond `r1`, and how long after the step. */
   peak: number;
@@ -50,7 +52,7 @@ export interface ErrorBlock {
   n: number;
 }
 
-/** Watches a loop run and judges its response. */
+/** Collects figures while a loop runs and judges its response from them. */
 export class ResponseMonitor {
   readonly figures: ResponseFigures;
   readonly blocks: readonly ErrorBlock[];
@@ -75,7 +77,7 @@ export class ResponseMonitor {
     for (const [i, { hi, lo }] of blocks.entries()) this.spreads.set(i, hi, lo);
   }
 
-  /** Takes in the end of a tick: the output, the set value and the actuator's signal. */
+  /** Records the output, the set value and the actuator's signal at the end of a tick. */
   observe(tick: number, y: number, setValue: number, u: number): void {
     const { figures: st, actuator } = this;
     const t = tick * this.dt;
@@ -121,7 +123,10 @@ export class ResponseMonitor {
     this.spreads.set(index, block.hi, block.lo);
   }
 
-  /** The judgement after `tick` ticks; `error` is the present one, which is all there is at first. */
+  /**
+   * Judges the response after `tick` ticks. `error` is the current error, used until any are
+   * recorded.
+   */
   judge(tick: number, error: number) {
     const { figures: st } = this;
     const step = Math.abs(st.r1 - st.r0);
@@ -138,7 +143,7 @@ export class ResponseMonitor {
     } satisfies DesignValueMap;
   }
 
-  /** What the settling band and the stability are relative to. */
+  /** The scale of the settling band and of the stability test. */
   private stepSize(): number {
     const { r0, r1 } = this.figures;
     return r1 === r0 ? Math.max(1, Math.abs(r1)) : Math.abs(r1 - r0);
@@ -211,7 +216,7 @@ export function initialFigures(design: ControlDesign, y: number, u: number): Res
     cross10: -1,
     cross90: -1,
     lastOut: -1,
-    // nothing has settled before the step came
+    // before the step, the output doesn't count as settled
     outAtEnd: true,
     distPeak: 0,
     lastOutD: -1,

@@ -5,7 +5,7 @@ import { type ControlDesign, controlDefinitions, plantQuantityUnits } from "./do
 import { type ControlEditorOptions, type ControlSetting, controlEditing } from "./editing.ts";
 import { validateControlDesign } from "./validate.ts";
 
-/** Stands in the tables for the unit of the plant's quantity. */
+/** Placeholder in the tables for the unit of the plant's quantity. */
 const plantUnit = "plant";
 
 const valueUnits = unitTable({
@@ -164,7 +164,7 @@ function controlEditProblems(
   return problems;
 }
 
-/** Whether a value lies on the steps of the setting's range; a setting without one takes any. */
+/** Whether a value lies on the steps of the setting's range; without a range any value fits. */
 function fitsRange(task: ControlEditorOptions, setting: ControlSetting, value: unknown): boolean {
   if (typeof value !== "number") return false;
   const range = task.ranges?.[setting];

@@ -23,7 +23,7 @@ const controllerRanges = {
   tf: [0, 100],
 } satisfies Record<string, ValueRange>;
 
-/** Throws the engine's refusal of the first fault in a design without parameter references. */
+/** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateControlDesign(design: ControlDesign): void {
   if (typeof design !== "object" || design?.kind !== "control") {
     refuseDesign("the design is not a control loop", "kind");

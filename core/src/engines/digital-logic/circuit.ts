@@ -44,7 +44,7 @@ const longestTime = 3600; // seconds
 
 const componentTypes = ["input", "output", "and", "or", "not", "xor", "dff", "clock"];
 
-/** Checks a document and throws the engine's refusal of its first fault. */
+/** Checks a document and builds its circuit. Throws an `EngineError` for the first fault. */
 export function buildLogicCircuit(logic: LogicInput, dt: number): LogicCircuit {
   const { components, wires, schedule = [] } = logic;
   const { maxComponents, maxWires } = logicLimits;

@@ -27,7 +27,7 @@ export interface LogicReport {
   updates: number;
 }
 
-/** What a report is made of, kept until somebody asks for it. */
+/** The data of a report, which is built when it is first read. */
 interface Moment {
   nets: Uint8Array;
   updates: number;
@@ -124,7 +124,7 @@ export class DigitalLogicEngine extends Engine {
       const { input, value } = schedule[this.nextChange++]!;
       this.inputBits[input] = value;
     }
-    // what the learner does now wins over the schedule
+    // live inputs override the schedule
     for (const { input, value } of live) this.inputBits[input] = value;
 
     for (let round = 0; ; round++) {
@@ -137,7 +137,7 @@ export class DigitalLogicEngine extends Engine {
       }
       if (rising.length === 0) return;
       if (round === this.maxRounds) throw this.endlessClocking();
-      // the nets stay as they are until the next round, so all of them see the same moment
+      // the nets don't change until the next round, so all flip-flops read the same state
       for (const i of rising) this.stored[i] = this.nets[flipFlops[i]!.d]!;
       this.updates += rising.length;
     }
@@ -248,7 +248,7 @@ function sameBits(a: Uint8Array, b: Uint8Array): boolean {
   return true;
 }
 
-/** Reads a snapshot's [id, bit] pairs; null unless they name exactly these parts. */
+/** Reads a snapshot's [id, bit] pairs. Returns null unless they name exactly these parts. */
 function bitsFrom(pairs: unknown, parts: { id: string }[]): Uint8Array | null {
   if (!Array.isArray(pairs)) return null;
   const byId = new Map<unknown, unknown>(pairs.map(pair => [pair?.[0], pair?.[1]]));

@@ -1,7 +1,7 @@
 /**
  * Orders gates so that each comes after those that drive it. `drivers[i]` lists the gates that feed
- * gate i. Gates that depend on themselves can't be ordered; then the answer has one such loop, in
- * the direction of the signal, instead.
+ * gate i. When gates depend on themselves, returns one such loop instead, in the direction of the
+ * signal.
  */
 export function orderGates(
   drivers: readonly (readonly number[])[],
@@ -28,12 +28,12 @@ export function orderGates(
   return { loop: walk.slice(walk.indexOf(gate)).reverse() };
 }
 
-/** How refusals name the gates of a loop, the first of them again at the end. */
+/** Formats a loop for refusals. The first gate is repeated at the end. */
 export function loopText(gates: readonly string[]): string {
   return `combinational loop ${[...gates, gates[0]].join(" -> ")}`;
 }
 
-/** The gates that a refusal names; none when it isn't about a loop. */
+/** Reads the gates back from a refusal. Returns an empty list when it isn't about a loop. */
 export function readLoop(message: string): string[] {
   const [, names] = /combinational loop (\w+(?: -> \w+)+)/.exec(message) ?? [];
   return names?.split(" -> ").slice(0, -1) ?? [];

@@ -3,7 +3,7 @@ export interface LogicPorts {
   out: readonly string[];
 }
 
-/** The types whose output depends on nothing but their inputs now. */
+/** The types whose output depends only on their current inputs. */
 export const gateTypes = ["and", "or", "not", "xor"] as const;
 export type GateType = (typeof gateTypes)[number];
 

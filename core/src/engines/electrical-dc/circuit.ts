@@ -8,7 +8,7 @@ export interface ResolvedCircuit {
   components: CircuitComponent<number>[];
 }
 
-/** One component between two nodes, which are counted in their order of declaration. */
+/** One component between two nodes, given by their index. */
 export interface Branch {
   id: string;
   type: CircuitComponent["type"];
@@ -16,7 +16,7 @@ export interface Branch {
   u: number;
   /** The node of the second port (`n` or `b`). */
   v: number;
-  /** What a source holds between its ports; 0 for everything else. */
+  /** A source's voltage; 0 for everything else. */
   voltage: number;
   /** 0 for everything but a resistor. */
   resistance: number;
@@ -26,11 +26,11 @@ export interface Branch {
 
 export const circuitLimits = { maxNodes: 64, maxComponents: 128 };
 
-/** What components may have, in ohm and volt. */
+/** The values that components may have, in ohm and volt. */
 export const resistanceRange = [1e-6, 1e12] as const;
 export const voltageRange = [-1e6, 1e6] as const;
 
-/** Checks the circuit as it came and turns it into branches between numbered nodes. */
+/** Checks an untrusted circuit and turns it into branches between numbered nodes. */
 export function readCircuit(circuit: Partial<ResolvedCircuit>): {
   branches: Branch[];
   nodes: string[];

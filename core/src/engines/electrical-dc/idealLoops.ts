@@ -17,7 +17,7 @@ export type IdealBranch = Pick<Branch, "id" | "type" | "u" | "v" | "voltage">;
 interface Step {
   branch: IdealBranch;
   far: number;
-  /** What the potential changes by on the way to the far node. */
+  /** The change in potential on the way to the far node. */
   rise: number;
 }
 
@@ -71,7 +71,7 @@ export function findIdealLoops(branches: readonly IdealBranch[], nodeCount: numb
   return loops;
 }
 
-/** `gap` is the voltage left over after one way round. */
+/** `gap` is the sum of the voltages once round the loop. */
 function loopKind(loop: readonly IdealBranch[], gap: number): IdealLoop["kind"] {
   const scale = Math.max(1, ...loop.map(({ voltage }) => Math.abs(voltage)));
   if (!(Math.abs(gap) > 1e-9 * scale)) return "ideal_loop";

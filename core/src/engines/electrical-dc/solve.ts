@@ -4,7 +4,7 @@ import type { Branch } from "./circuit.ts";
 
 /** What flows through one component; a source's current is positive when it delivers. */
 export interface ComponentReading {
-  /** The first port's potential less the second's, in volt. */
+  /** The first port's potential minus the second's, in volt. */
   voltage: number;
   current: number;
   power: number;
@@ -16,9 +16,9 @@ export interface CircuitSolution {
   nodes: Record<string, number>;
   components: Record<string, ComponentReading>;
   laws: {
-    /** The most that the currents at a node miss zero by, in ampere. */
+    /** The largest sum of currents at a node in ampere; exactly 0 in theory. */
     kclMax: number;
-    /** The most that a potential difference misses its component's own law by, in volt. */
+    /** The largest deviation of a potential difference from its component's law, in volt. */
     kvlMax: number;
     powerSupplied: number;
     powerDissipated: number;
@@ -48,7 +48,7 @@ export function solveCircuit(
     let voltage = potentials[u]! - potentials[v]!;
     let current = flows[k]!;
     if (branch.type === "resistor") {
-      // take whichever of the two keeps more digits and let Ohm's law give the other
+      // keep the more precise of the two and derive the other by Ohm's law
       if (resistance * strongest < 1e-3 * highest) voltage = resistance * current;
       else current = voltage / resistance;
     }
@@ -58,7 +58,7 @@ export function solveCircuit(
     }
     nodeSums[u]! += current;
     nodeSums[v]! -= current;
-    // a zero must not come out as a negative one
+    // subtracting avoids a negative zero
     if (branch.type === "voltage-source") current = 0 - current;
 
     const power = voltage * current;

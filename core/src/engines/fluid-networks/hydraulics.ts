@@ -27,7 +27,7 @@ export interface Hydraulics {
   heads: Float64Array;
   /** 1 for the nodes at which a tank or an outlet holds the head. */
   held: Uint8Array;
-  /** 1 for the nodes that open pipes join to a held one, and for those. */
+  /** 1 for the held nodes and for those that open pipes connect to them. */
   connected: Uint8Array;
 }
 
@@ -85,7 +85,7 @@ function connectedPlaces(conduits: readonly Conduit[], held: Uint8Array): Uint8A
   return held.map((_, node) => (reached.has(node) ? 1 : 0));
 }
 
-/** Refuses networks whose heads have no answer, or none that could be trusted. */
+/** Refuses networks whose heads are undefined or could not be computed accurately. */
 function requireSolvable(conduits: readonly Conduit[], connected: Uint8Array): void {
   const open = conduits.filter(({ conductance }) => conductance > 0);
   const conductances = open.map(({ conductance }) => conductance);
@@ -121,7 +121,7 @@ function solveHeads(
     if (conductance === 0 || !connected[a]) continue;
     const [i, j] = [positions.get(a), positions.get(b)];
     solver.join(i, j, conductance);
-    // a node gets what its held neighbour's head and the pump send it
+    // a held neighbour's head and the pump act as a source
     if (i !== undefined) {
       sources[i]! += conductance * ((j === undefined ? heads[b]! : 0) - pumpHead);
     }

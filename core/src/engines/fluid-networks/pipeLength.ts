@@ -7,6 +7,6 @@ export function fluidNodeDistance(a: FluidNode, b: FluidNode): number {
 
 /** The length of a new pipe: the distance between its ends, rounded up to the next 0.1 m. */
 export function pipeLengthBetween(a: FluidNode, b: FluidNode): number {
-  // the slack keeps a distance of 1.2 m at 1.2 m, whose tenfold is a hair above 12
+  // without the tolerance, rounding errors would turn 1.2 m into 1.3 m
   return Math.max(0.1, Math.ceil(10 * fluidNodeDistance(a, b) - 1e-9) / 10);
 }

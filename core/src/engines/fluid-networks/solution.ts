@@ -6,7 +6,7 @@ import { solveHydraulics } from "./hydraulics.ts";
 import { largestBackflow, largestReynolds, lowestPressure } from "./modelIssues.ts";
 import { validateFluidDesign } from "./validate.ts";
 
-/** What the editors draw of a solved pipe network. */
+/** The part of a solved pipe network that editors draw. */
 export interface FluidReport {
   kind: "fluid";
   /** Metres, by node; a node that is cut off has neither head nor pressure. */
@@ -74,7 +74,7 @@ export function solvePipeNetwork(design: FluidDesign): {
   const [minPressure, maxPressure] = [Math.min(...pressures), Math.max(...pressures)];
   report.scale = [Math.min(0, Math.floor(minPressure)), Math.max(1, Math.ceil(maxPressure))];
 
-  /** What flows into each node less what flows out of it, m³/s. */
+  /** The inflow minus the outflow of each node, m³/s. */
   const gains = new Float64Array(nodes.length);
   let balanceScale = 0;
   let maxReynolds = 0;

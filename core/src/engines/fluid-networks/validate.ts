@@ -4,6 +4,7 @@ import {
   rangeText,
   requireAtMost,
   requireList,
+  requireLists,
   requireRange,
   takeId,
   type ValueRange,
@@ -24,7 +25,7 @@ const openedRange: ValueRange = [0.01, 1];
 const farthest = 1000; // metres from the plan's origin, along each axis
 const highest = 200; // metres above or below 0
 
-/** Throws the engine's refusal of the first fault in a design without parameter references. */
+/** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateFluidDesign(design: FluidDesign): void {
   if (typeof design !== "object" || design?.kind !== "fluid") {
     refuseDesign("the design is not a pipe network", "kind");
@@ -41,10 +42,7 @@ export function validateFluidDesign(design: FluidDesign): void {
   requireList(design.nodes, "nodes");
   requireList(design.pipes, "pipes");
   const { nodes, pipes, tanks = [], outlets = [] } = design;
-  for (const [name, list] of Object.entries({ nodes, pipes, tanks, outlets })) {
-    requireList(list, name);
-    requireAtMost(fluidLimits[name as keyof typeof fluidLimits], list.length, name);
-  }
+  requireLists({ nodes, pipes, tanks, outlets }, fluidLimits);
 
   const taken = new Set<string>();
   const takeElement = (element: { id: string }, name: string, place: string) => {

@@ -1,8 +1,8 @@
 import type { Mechanism } from "./mechanism.ts";
 
 /**
- * One number for each coordinate of the moving links. Plain arrays, because every tick leaves some
- * behind and small typed arrays are dear to make and to collect.
+ * One number for each coordinate of the moving links. Plain arrays, because every tick allocates
+ * some and small typed arrays cost more to allocate and to collect.
  */
 export type Coordinates = readonly number[];
 
@@ -13,7 +13,7 @@ export type Coordinates = readonly number[];
  * link's angle, and its derivative by that angle is the turned vector a quarter turn on.
  */
 export class Constraints {
-  /** What each equation misses zero by, after `evaluate`. */
+  /** The value of each equation after `evaluate`; 0 where it holds. */
   readonly residuals: Float64Array;
   /** The derivatives of the residuals by the coordinates, row by row, after `evaluate`. */
   readonly jacobian: Float64Array;
@@ -21,8 +21,8 @@ export class Constraints {
   private readonly cos: Float64Array;
   private readonly sin: Float64Array;
   /**
-   * For each joint its two points seen from their links' origins, and the way from a's point to b's:
-   * ax, ay, bx, by, dx, dy.
+   * For each joint the offsets of its two points from their links' origins, and the vector from a's
+   * point to b's: ax, ay, bx, by, dx, dy.
    */
   private readonly arms: Float64Array;
 
@@ -120,8 +120,8 @@ export class Constraints {
   }
 
   /**
-   * Writes the right-hand side for the accelerations in the pose evaluated last: what the turning of
-   * the links alone contributes to the second derivative of each equation.
+   * Writes the right-hand side for the accelerations in the pose evaluated last: the part of each
+   * equation's second derivative that comes from the links' velocities.
    */
   accelerationTerms(qd: Coordinates, terms: Float64Array): void {
     const { joints, links } = this.mechanism;
@@ -150,7 +150,7 @@ export class Constraints {
       const wy = -sin[a]! * direction[1] + cos[a]! * direction[0];
       const dx = arms[6 * i + 4]!;
       const dy = arms[6 * i + 5]!;
-      // the velocity of b's point against a's
+      // the velocity of b's point relative to a's
       const ex = at(qd, slotB, 0) - by * omegaB - at(qd, slotA, 0) + ay * omegaA;
       const ey = at(qd, slotB, 1) + bx * omegaB - at(qd, slotA, 1) - ax * omegaA;
       terms[row] =

@@ -19,7 +19,7 @@ export interface ResolvedMechanism {
 
 export interface Link {
   id: string;
-  /** The place of the link's x, y and angle among the coordinates, three each; -1 for the ground. */
+  /** The link's x, y and angle are the coordinates from 3 × slot on; -1 for the ground. */
   slot: number;
   points: ReadonlyMap<string, Vector3>;
   guess?: Guess;
@@ -36,7 +36,7 @@ interface Guess {
 export interface Joint {
   id: string;
   type: MechanismJoint["type"];
-  /** The joined links, by their place in the list. */
+  /** The joined links, by their index. */
   a: number;
   b: number;
   /** The joined points in their links' own coordinates. */
@@ -69,7 +69,7 @@ export interface Mechanism {
   driver: Driver | undefined;
   /** The number of coordinates: three for each moving link. */
   size: number;
-  /** The farthest that a point lies from its link's origin, in metres. */
+  /** The largest distance of a point from its link's origin, in metres. */
   scale: number;
 }
 
@@ -84,7 +84,7 @@ const refuse = (message: string, path = "", code = "invalid_mechanism"): never =
   throw new EngineError(code, message, path);
 };
 
-/** Checks the mechanism as it came and prepares it for solving. */
+/** Checks an untrusted mechanism and prepares it for solving. */
 export function readMechanism(document: Partial<ResolvedMechanism>): Mechanism {
   const { ground, frame, links: givenLinks, joints: givenJoints, drivers = [] } = document;
   if (!Array.isArray(givenLinks) || !Array.isArray(givenJoints) || typeof ground !== "string") {
@@ -252,7 +252,7 @@ function readDriver(given: unknown, joints: readonly Joint[]): Driver | undefine
   return { id, joint, start: startDeg * radiansPerDegree, speed: speed * radiansPerDegree };
 }
 
-/** Every joint and the driver take some freedom away; exactly none may be left. */
+/** Refuses a mechanism unless its joints and driver leave exactly 0 degrees of freedom. */
 function requireDetermined(size: number, joints: readonly Joint[], driver?: Driver): void {
   const byJoints = joints.reduce((sum, { type }) => sum + (type === "fixed" ? 3 : 2), 0);
   const drivers = driver ? 1 : 0;

@@ -4,7 +4,7 @@ import { at, Constraints, type Coordinates } from "./constraints.ts";
 import type { Joint, Mechanism } from "./mechanism.ts";
 import { cannotAssemble, deadCentre } from "./refusals.ts";
 
-/** Coordinates with their first and second derivatives at a time; never changed once made. */
+/** Coordinates with their first and second derivatives at a time. Immutable. */
 export interface MotionState {
   q: Coordinates;
   qd: Coordinates;
@@ -12,20 +12,22 @@ export interface MotionState {
   t: number;
 }
 
-/** Why there is no pose: the links don't meet, or nothing decides where they go. */
+/**
+ * Why there is no pose: the links don't meet ("apart"), or the equations are singular ("stuck").
+ */
 type Failure = "apart" | "stuck";
 
 const largestStep = (2 * Math.PI) / 180;
-/** Pivots below this share of the largest entry mean that the driver has lost its grip. */
+/** The equations count as singular when a pivot is below this share of the largest entry. */
 const regularity = 1e-9;
 /**
- * The same for a pose that was searched from farther away: in a dead centre the search ends a
- * millionth beside it. An angle that a learner can set is never so close.
+ * The same for a pose found from a distant start, because at a dead centre the search ends about a
+ * millionth beside it. Angles that a learner can set are never so close to one.
  */
 const foundRegularity = 1e-5;
 const solvable = 1e-14;
 const closeMiss = 1e-5; // m
-/** What turns a first guess that is square to the true pose, from where no step leads anywhere. */
+/** Added to the angles of a first guess at which the equations are singular. */
 const nudge = 0.01; // rad
 
 /** Finds where the links of a mechanism are, and how they move, as its driver turns. */
@@ -41,7 +43,7 @@ export class LinkageMotion {
    * other sign belongs to another way of assembling the links.
    */
   private side = 1;
-  /** What the equations missed zero by when the last search ended. */
+  /** The largest residual when the last search ended. */
   private miss = 0;
 
   constructor(
@@ -67,7 +69,7 @@ export class LinkageMotion {
       q = this.solve(nudged, start);
     }
     if (typeof q === "string") {
-      // links that come this close do meet, only too slowly: the equations are failing
+      // links that come this close do meet; the search was only slow because of a dead centre
       throw this.miss < closeMiss ? deadCentre.atAngle(start) : cannotAssemble.atStart();
     }
     if (!this.isRegular(q, start, foundRegularity)) throw deadCentre.atAngle(start);
@@ -99,7 +101,7 @@ export class LinkageMotion {
     const travel = Math.abs(driver.speed * (to - from));
     const steps = Math.max(1, Math.ceil(travel / largestStep));
     const h = (to - from) / steps;
-    // where the links would be if they kept their accelerations saves most of the search
+    // extrapolating with constant accelerations saves most of the search
     let expected: Coordinates | undefined = q.map((at, k) => at + h * (qd[k]! + (h / 2) * qdd[k]!));
     let pose = q;
     let before = this.driverAngle(from);
@@ -137,22 +139,25 @@ export class LinkageMotion {
     return driver ? driver.start + driver.speed * t : 0;
   }
 
-  /** Leaves the factors of the pose behind. */
+  /** Whether the driver determines the pose. `factors` then holds the factors of the pose. */
   private isRegular(q: Coordinates, driverAngle: number, threshold = regularity): boolean {
     this.constraints.evaluate(q, driverAngle);
     return this.factor(threshold);
   }
 
-  /** Factors the equations of the pose evaluated last; false when they are as good as singular. */
+  /**
+   * Factors the equations of the pose evaluated last. Returns false when they are nearly singular.
+   */
   private factor(relativeThreshold: number): boolean {
     const { jacobian } = this.constraints;
     return this.factors.factor(jacobian, relativeThreshold * largestMagnitude(jacobian)) < 0;
   }
 
   /**
-   * The pose that the links reach when the driver turns from one angle to another. Close to a dead
-   * centre they swing so fast that a whole step may fail or end on the other way of assembling them;
-   * then the turn is made in two parts, uneven ones so as not to stop on a dead centre at a round angle.
+   * Returns the pose that the links reach when the driver turns from one angle to another. Close to
+   * a dead centre they move so fast that a whole step may fail or end in the other assembly of the
+   * links. The turn is then split in two; the parts are uneven so that it doesn't stop at a round
+   * angle, where dead centres often are.
    */
   private turn(
     q: Coordinates,
@@ -172,8 +177,8 @@ export class LinkageMotion {
   }
 
   /**
-   * Newton's method from a pose close by; a step that makes matters worse is halved. Leaves the
-   * factors of the pose behind, or says why there is none.
+   * Newton's method from a pose close by; a step that makes matters worse is halved. Returns the
+   * pose, whose factors are then in `factors`, or why there is none.
    */
   private solve(from: Coordinates, driverAngle: number): Coordinates | Failure {
     const { factors, step, trial, tolerance } = this;
@@ -206,7 +211,7 @@ export class LinkageMotion {
     return q;
   }
 
-  /** What the equations miss zero by in a pose. */
+  /** The largest residual in a pose. */
   private errorAt(pose: Coordinates, driverAngle: number): number {
     this.constraints.evaluate(pose, driverAngle);
     return largestMagnitude(this.constraints.residuals);
@@ -219,7 +224,7 @@ function copy(from: readonly number[], to: number[]): void {
   for (let i = 0; i < to.length; i++) to[i] = from[i]!;
 }
 
-/** Lays the links out from the ground outwards, joint by joint, by the hints that they carry. */
+/** Places the links from the ground outwards, joint by joint, using their guesses. */
 function initialGuess({ links, joints, driver, ground, size }: Mechanism): number[] {
   const q = zeros(size);
   const placed = new Set([ground]);
@@ -256,8 +261,8 @@ function initialGuess({ links, joints, driver, ground, size }: Mechanism): numbe
 }
 
 /**
- * Turns a link of the driven joint by whole turns until the joint's angle is the closest to the
- * driver's: the link may have been placed from its other end, by a hint that knows of no turns.
+ * Adds whole turns to a link of the driven joint until the joint's angle is closest to the
+ * driver's. They can differ when the link was placed from its other end.
  */
 function countDriverTurns(
   q: number[],

@@ -45,7 +45,8 @@ function readJoint({ links }: Mechanism, joint: Joint, { q, qd, qdd }: MotionSta
     };
   }
 
-  // the way from a's point to b's with its derivatives, then the same along the turning axis
+  // the vector from a's point to b's with its derivatives, then its component along the turning
+  // axis
   const a = pointMotion(joint.pa, slotA, q, qd, qdd);
   const b = pointMotion(joint.pb, slotB, q, qd, qdd);
   const [sx, sy, vx, vy, ax, ay] = b.map((value, i) => value - a[i]!) as PointMotion;

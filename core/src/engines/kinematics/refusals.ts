@@ -22,7 +22,7 @@ export const cannotAssemble = {
     ),
 };
 
-/** The links meet, but the driver doesn't decide where they go. */
+/** The links meet, but the driver doesn't determine their motion. */
 export const deadCentre = {
   atAngle: (angle: number) =>
     new EngineError(

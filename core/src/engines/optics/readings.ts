@@ -4,7 +4,7 @@ import type { OpticsDesign } from "./document.ts";
 import { degreesPerRadian, type Point } from "./geometry.ts";
 import type { BenchTrace, OpticsMark, TracedRay } from "./tracer.ts";
 
-/** What the editors draw of a traced bench. */
+/** The part of a traced bench that editors draw. */
 export interface OpticsReport {
   kind: "optics";
   rays: TracedRay[];
@@ -27,7 +27,7 @@ export function opticsReport({ rays, hits, marks }: BenchTrace): OpticsReport {
   };
 }
 
-/** What the rays tell about the bench; a value that no ray gives is absent. */
+/** The values measured from the rays. A value that no ray yields is absent. */
 export function opticsValues(design: OpticsDesign, trace: BenchTrace): DesignValueMap {
   const { mirrors = [], lenses = [], media = [], materials = [] } = design;
   const { rays, marks, events, totalReflections, hits } = trace;

@@ -119,7 +119,7 @@ function opticsEditProblems(
   return problems;
 }
 
-/** Any element, with the members on which the rules look. */
+/** Any element, with the members that the rules compare. */
 type AnyElement = { id: string } & Partial<
   Pick<OpticsSegment, "x" | "y" | "angle"> &
     Pick<OpticsLens, "focal"> &

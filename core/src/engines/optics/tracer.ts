@@ -19,7 +19,7 @@ import {
 } from "./geometry.ts";
 import { rayCount } from "./validate.ts";
 
-/** A ray's way over the bench and what ended it; "limit" when nothing did. */
+/** A ray's path over the bench and what ended it; "limit" when it met too many surfaces. */
 export interface TracedRay {
   source: string;
   points: Point[];
@@ -28,7 +28,7 @@ export interface TracedRay {
   target?: string;
 }
 
-/** The first ray's meeting with an element: the place, the normal towards the ray, both angles. */
+/** Where the first ray met an element: the place, the normal towards the ray and both angles. */
 export interface OpticsMark {
   x: number;
   y: number;
@@ -47,7 +47,7 @@ export interface ScreenHit {
   incidence: number;
 }
 
-/** All that the rays of a bench did. */
+/** The result of tracing all rays of a bench. */
 export interface BenchTrace {
   rays: TracedRay[];
   /** By element, in the order in which rays met them. */
@@ -104,7 +104,7 @@ class Tracer implements BenchTrace {
   readonly hits = new Map<string, ScreenHit[]>();
 
   private readonly surfaces: readonly Surface[];
-  /** For each surface the place of its first end and the way from there to the second. */
+  /** For each surface its first end and the vector from there to the second. */
   private readonly pieces: Float64Array;
   private readonly media: readonly Medium[];
   private readonly benchIndex: number;
@@ -207,7 +207,8 @@ class Tracer implements BenchTrace {
       const reach = (wx * ey - wy * ex) / determinant;
       if (reach <= nearest || reach >= distance - tie) continue;
       if (reach < nearestAgain && surfaces[i] === last) continue;
-      // the share of the way from one end to the other; rays don't slip through between two pieces
+      // how far along the surface the ray meets it; the tolerance keeps rays from slipping between
+      // two surfaces
       const share = (wx * dy - wy * dx) / determinant;
       if (share < -1e-12 || share > 1 + 1e-12) continue;
       distance = reach;
@@ -235,7 +236,7 @@ class Tracer implements BenchTrace {
   }
 }
 
-/** Everything a ray can meet; where it meets two at once, the earlier one counts. */
+/** Everything a ray can meet. When it meets two at once, the earlier one in the list counts. */
 function surfacesOf(design: OpticsDesign, media: readonly Medium[]): Surface[] {
   const { mirrors = [], lenses = [], blocks = [], screens = [] } = design;
   const { width, height } = design.bench;
@@ -290,8 +291,8 @@ function reflected(heading: Point, normal: Point, cosine: number): Point {
 }
 
 /**
- * The paraxial lens: it lessens the ray's slope to the axis in proportion to the height at which
- * the ray meets it, so that parallel rays have one focus however wide the lens.
+ * A paraxial lens reduces the ray's slope to the axis in proportion to the height at which the ray
+ * meets it, so that parallel rays have one focus however wide the lens.
  */
 function throughLens({ x, y, angle, focal }: OpticsLens, at: Point, heading: Point): Point {
   const line = directionOf(angle);
@@ -311,7 +312,10 @@ function opposite([x, y]: Point): Point {
   return [-x, -y];
 }
 
-/** The arc cosine of the dot product would read rounding as a millionth of a degree near 0. */
+/**
+ * Uses the arc tangent, because near 0 the arc cosine turns rounding errors into a millionth of a
+ * degree.
+ */
 function degreesBetween(a: Point, b: Point): number {
   const sine = Math.abs(a[0] * b[1] - a[1] * b[0]);
   return Math.atan2(sine, dot(a, b)) * degreesPerRadian;

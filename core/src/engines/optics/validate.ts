@@ -1,11 +1,4 @@
-import {
-  inRange,
-  requireAtMost,
-  requireList,
-  requireRange,
-  takeId,
-  type ValueRange,
-} from "../designChecks.ts";
+import { inRange, requireLists, requireRange, takeId, type ValueRange } from "../designChecks.ts";
 import { isPositive, refuseDesign } from "../designEngine.ts";
 import {
   type OpticsBlock,
@@ -28,7 +21,7 @@ const indexRange: ValueRange = [1, 3];
 const focalRange: ValueRange = [1, 1000, "cm"];
 const spreadRange: ValueRange = [0, 180, "degrees"];
 
-/** Throws the engine's refusal of the first fault in a design without parameter references. */
+/** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateOpticsDesign(design: OpticsDesign): void {
   if (typeof design !== "object" || design?.kind !== "optics") {
     refuseDesign("the design is not an optical bench", "kind");
@@ -50,11 +43,7 @@ export function validateOpticsDesign(design: OpticsDesign): void {
     media = [],
     materials = [],
   } = design;
-  const lists = { sources, mirrors, lenses, blocks, screens, media, materials };
-  for (const [name, list] of Object.entries(lists)) {
-    requireList(list, name);
-    requireAtMost(opticsLimits[name as keyof typeof lists], list.length, name);
-  }
+  requireLists({ sources, mirrors, lenses, blocks, screens, media, materials }, opticsLimits);
   if (sources.length === 0) refuseDesign("a bench needs at least one light source", "sources");
 
   const materialIds = new Set<string>();

@@ -22,10 +22,10 @@ export interface BoardCheck {
   values: DesignValueMap;
 }
 
-/** Slack of the distance rules, in mm. */
+/** Tolerance of the distance rules, in mm. */
 const slack = 1e-9;
 
-/** The design rule check of a valid board. */
+/** Runs the design rule check on a valid board. */
 export function checkBoard(design: PcbDesign): BoardCheck {
   return new BoardInspection(design).finish();
 }
@@ -88,7 +88,7 @@ class BoardInspection {
     };
   }
 
-  /** Gives each pad to the first net that lists it. */
+  /** Assigns each pad to the first net that lists it. */
   private claimPads(): void {
     for (const net of this.design.nets) {
       const owned: BoardPad[] = [];
@@ -151,7 +151,7 @@ class BoardInspection {
     }
   }
 
-  /** Finds what the nets still lack, and which nets are complete. */
+  /** Finds the connections that nets still lack, and the nets that are complete. */
   private checkNets(): { airwires: Airwire[]; routed: Set<string> } {
     const airwires: Airwire[] = [];
     const routed = new Set<string>();

@@ -10,8 +10,8 @@ export interface CopperPair extends CopperGap {
 }
 
 /**
- * The pairs of shapes that touch, sorted so that joining them always goes the same way, and those
- * that don't but are closer than the clearance.
+ * Finds the pairs of shapes that touch, sorted so that joining them is deterministic, and the pairs
+ * that don't touch but are closer than the clearance.
  */
 export function closePairs(
   shapes: readonly CopperShape[],
@@ -35,7 +35,7 @@ export function closePairs(
   return { contacts, near };
 }
 
-/** The smallest gap between shapes that may not touch, infinite when there are none. */
+/** Returns the smallest gap between shapes that may not touch, or infinity without any. */
 export function smallestGap(
   shapes: readonly CopperShape[],
   connections: CopperConnections,
@@ -52,7 +52,7 @@ export function smallestGap(
 
 /**
  * Visits the pairs of shapes on one layer and of different items whose boxes are less than `reach`
- * apart, from left to right; each visit answers the reach from then on.
+ * apart, from left to right. `visit` returns the reach to use from then on.
  */
 function sweep(
   shapes: readonly CopperShape[],
@@ -72,15 +72,18 @@ function sweep(
   }
 }
 
-/** Which copper hangs together, and the nets that meet in it. */
+/** Groups the copper that is connected, and knows the nets that meet in each group. */
 export class CopperConnections {
-  /** Per item an item of the same group; the group's first item points to itself. */
+  /**
+   * A union-find forest: per item another item of its group; the group's first item points to
+   * itself.
+   */
   private readonly parents: Int32Array;
   /** By the group's first item: the nets of its pads, sorted. */
   private readonly nets: string[][];
   /** By the group's first item: the contact that first joined copper of different nets. */
   private readonly witnesses = new Map<number, CopperPair>();
-  /** Per item the nets it counts for: the group's, or for a trace without any the one it names. */
+  /** Per item its group's nets. A trace whose group has none has the net that it was drawn for. */
   private readonly itemNets: string[][];
 
   /** `netOfPad` maps a pad's reference to the net that owns it. */

@@ -44,7 +44,7 @@ export function boardCopper(
   const shapes: CopperShape[] = [];
   const { layers } = design.rules;
 
-  /** Lays the copper of the next item and answers the box around it. */
+  /** Adds the shapes of the next item and returns the box around them. */
   const lay = (forms: CopperForm[], onLayers: CopperLayer[]): Box => {
     for (const layer of onLayers) {
       for (const form of forms) {
@@ -107,7 +107,9 @@ function disc(x: number, y: number, radius: number): Capsule {
   return capsule([x, y], [x, y], radius);
 }
 
-/** How far apart two shapes are, negative when they overlap, and a point at which to say so. */
+/**
+ * The distance between two shapes, negative when they overlap, and the point at which to mark it.
+ */
 export interface CopperGap {
   gap: number;
   x: number;
@@ -192,7 +194,7 @@ function middleOfClipped(ax: number, ay: number, bx: number, by: number, box: Bo
   return t0 <= t1 ? (t0 + t1) / 2 : null;
 }
 
-/** Squared lengths and cross products up to this, in mm², count as none. */
+/** Squared lengths and cross products up to this, in mm², count as 0. */
 const degenerate = 1e-24;
 
 /** The distance between the segments a1 b1 and a2 b2, and the closest point on each. */

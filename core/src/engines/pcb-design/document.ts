@@ -112,7 +112,7 @@ export const pcbLimits = {
   /** On the whole board. */
   segments: 2048,
   vias: 128,
-  /** Issues and airwires that a check's report keeps; its counts go on. */
+  /** Issues and airwires that a check's report lists; its counts include the rest. */
   issues: 256,
   airwires: 512,
 } as const;

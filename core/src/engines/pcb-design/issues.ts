@@ -1,6 +1,6 @@
 import type { CopperLayer } from "./document.ts";
 
-/** What the check can find fault with, in the order of its report. */
+/** The kinds of issue that the check finds, in the order of its report. */
 export const pcbIssueCodes = [
   "short_circuit",
   "unrouted_net",
@@ -18,7 +18,7 @@ export const pcbIssueCodes = [
 
 export type PcbIssueCode = (typeof pcbIssueCodes)[number];
 
-/** One finding of the design rule check, with the place to mark it at. */
+/** One issue of the design rule check, with the place at which to mark it. */
 export interface DrcIssue {
   code: PcbIssueCode;
   severity: "error" | "warning";

@@ -1,6 +1,6 @@
 import type { CopperLayer, PcbComponent, PcbDesign, PcbFootprint } from "./document.ts";
 
-/** A pad where its component puts it on the board. */
+/** A pad in board coordinates. */
 export interface BoardPad {
   /** "component.pad" */
   ref: string;

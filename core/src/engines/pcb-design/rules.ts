@@ -46,7 +46,9 @@ function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
   return { ...info, target: key.startsWith("issues:") ? "code" : "net" };
 }
 
-/** The sentences on what the task doesn't allow of the way from one valid board to another. */
+/**
+ * Returns one sentence for each difference between two valid boards that the task doesn't allow.
+ */
 function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOptions): string[] {
   const allowed = new Set(task.operations);
   return [

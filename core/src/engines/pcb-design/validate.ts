@@ -3,8 +3,9 @@ import { isPositive, refuseDesign } from "../designEngine.ts";
 import { type PcbDesign, type PcbFootprint, type PcbRules, pcbLimits } from "./document.ts";
 
 /**
- * Throws the engine's refusal of the first fault in a design without parameter references. What a
- * learner can get wrong on a well-formed board, such as a net of unknown pads, is left to the check.
+ * Throws an `EngineError` for the first fault in a design without parameter references. Mistakes
+ * that a learner can make on a well-formed board, such as a net of unknown pads, are left to the
+ * design rule check.
  */
 export function validatePcbDesign(design: PcbDesign): void {
   if (typeof design !== "object" || design?.kind !== "pcb") {

@@ -45,13 +45,13 @@ interface ContactEvent {
 }
 
 const restThreshold = 1e-12; // m/s
-/** Above what rounding makes of a speed along a turned face. */
+/** Larger than the rounding error of a velocity along a rotated face. */
 const leavingThreshold = 1e-9; // m/s
 
 /**
  * Boxes that stand on, slide down or fall off static boxes. Bodies don't turn and don't meet each
  * other; a body touches only the face that it stands on at the start, and never returns to it. One
- * that is thrown up from a face has left it already.
+ * that starts with a velocity away from its face doesn't touch it.
  */
 export class RigidBodyEngine extends Engine {
   override readonly descriptor = describeEngine({

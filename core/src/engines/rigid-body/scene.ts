@@ -62,7 +62,7 @@ export interface WorldBox {
   material: ContactMaterial;
 }
 
-/** A body whose whole description was found sound. */
+/** A body whose description passed all checks. */
 export interface CheckedBody {
   id: string;
   dynamic: boolean;

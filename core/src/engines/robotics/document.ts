@@ -83,7 +83,7 @@ export const robotLimits = {
   linePoints: 64,
   sensors: 8,
   checkpoints: 8,
-  /** Points that a report keeps of the robot's way. */
+  /** The points of the robot's path that a report keeps. */
   trail: 300,
 } as const;
 

@@ -7,7 +7,7 @@ import { type RobotDesign, robotLimits } from "./document.ts";
 import { type RobotMoment, RobotSimulation } from "./simulation.ts";
 import { validateRobotDesign } from "./validate.ts";
 
-/** Drives a robot by its program and reports it as one body. */
+/** Simulates a robot that its program drives, and reports it as one body. */
 export class RoboticsEngine extends RunningDesignEngine<RobotDesign> {
   readonly descriptor = describeEngine({
     engineId: "vornalis.robotics",
@@ -33,7 +33,7 @@ export class RoboticsEngine extends RunningDesignEngine<RobotDesign> {
   protected readonly integrator = "discrete";
   protected readonly integratorRefusal = "a robot runs in discrete steps: integrator 'discrete'";
 
-  // set by `build`, which the frame calls before anything that reads it
+  // set by `build`, which the base class calls first
   private simulation!: RobotSimulation;
 
   protected override build(design: RobotDesign) {

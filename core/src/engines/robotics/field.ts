@@ -1,21 +1,21 @@
 import type { RobotField, RobotObstacle, RobotParts } from "./document.ts";
 
-/** Direction components up to this count as none. */
+/** Direction components up to this count as 0. */
 const parallel = 1e-12;
 
-/** The radius of the disc as which a robot collides. */
+/** The radius of the disc that stands for a robot in collisions. */
 export function robotRadius({ length, width }: RobotParts["chassis"]): number {
   return Math.sqrt(length * length + width * width) / 2;
 }
 
-/** How far a disc is from a box; negative when it reaches into it. */
+/** The distance from a disc to a box; negative when they overlap. */
 export function obstacleClearance(x: number, y: number, radius: number, box: RobotObstacle) {
   const dx = Math.max(box.x - x, 0, x - (box.x + box.w));
   const dy = Math.max(box.y - y, 0, y - (box.y + box.h));
   return Math.sqrt(dx * dx + dy * dy) - radius;
 }
 
-/** Whether a disc reaches into a wall or an obstacle; touching them is free. */
+/** Whether a disc overlaps a wall or an obstacle. Touching one is allowed. */
 export function robotBlocked(x: number, y: number, radius: number, field: RobotField): boolean {
   return (
     x - radius < 0 ||
@@ -26,7 +26,10 @@ export function robotBlocked(x: number, y: number, radius: number, field: RobotF
   );
 }
 
-/** How far one sees from a place, in radians from +x, before a wall or an obstacle; at most `range`. */
+/**
+ * The distance from a place to the next wall or obstacle in a direction, but at most `range`.
+ * `angle` is in radians from +x.
+ */
 export function rayDistance(
   x: number,
   y: number,
@@ -50,7 +53,7 @@ export function rayDistance(
   return Math.max(0, distance);
 }
 
-/** Where along a ray its coordinate lies between two bounds. */
+/** The stretch of a ray on which one of its coordinates lies between two bounds. */
 function crossing(from: number, direction: number, low: number, high: number): [number, number] {
   if (Math.abs(direction) < parallel) {
     const inside = from >= low && from <= high;

@@ -1,6 +1,6 @@
 import { type ProgramRefusal, readProgramRefusal } from "../automation/refusals.ts";
 
-// Editors say these refusals in the learner's language; see the program's.
+// Editors recognise and translate these refusals, like those of programs.
 
 export const startBlocked = "the robot starts touching a wall or an obstacle";
 export const lineNeedsBool = "a line sensor needs a bool input";
@@ -10,11 +10,11 @@ export const linkedTwice = (input: string) => `input '${input}' does not exist o
 export const partNotOffered = (part: string) => `this ${part} is not offered in this task`;
 export const sensorNotOffered = (id: string) => `sensor '${id}' is not offered in this task`;
 
-/** Why a robot or an edit of it is refused, as far as editors have words of their own for it. */
+/** The refusals of a robot or an edit that editors translate. */
 export type RobotRefusal =
   { reason: "distance" | "line" | "linked" | "start" | "offer" } | ProgramRefusal;
 
-/** Whatever the task doesn't offer, of the robot or of its program, is one reason. */
+/** Everything that the task doesn't offer, in the robot or its program, has the reason `offer`. */
 export function readRobotRefusal(message: string): RobotRefusal | null {
   if (message.includes("distance sensor needs a number input")) return { reason: "distance" };
   if (message.includes("line sensor needs a bool input")) return { reason: "line" };

@@ -63,7 +63,7 @@ export const robotRules: DesignKindRules<RobotDesign, RobotEditorOptions> = {
     if ((field.checkpoints ?? []).length === 0) return null;
     return { feature: "checkpoints", reason: "a field with checkpoints" };
   },
-  // what a sensor measures is not for the learner to set
+  // the learner can't set an input that a sensor feeds
   liveInputs({ program, links }) {
     const sensed = new Set(links.sensors?.map(({ input }) => input));
     return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
@@ -87,7 +87,9 @@ function robotValueUnit(design: RobotDesign, key: string): DesignValueInfo | nul
   return own ?? (program ? programValueUnit(program, key) : null);
 }
 
-/** The sentences on what the task doesn't allow of the way from one valid robot to another. */
+/**
+ * Returns one sentence for each difference between two valid robots that the task doesn't allow.
+ */
 function robotEditProblems(
   lesson: RobotDesign,
   edited: RobotDesign,

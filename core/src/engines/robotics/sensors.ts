@@ -2,7 +2,7 @@ import { radiansPerDegree } from "../../protocol/math.ts";
 import type { RobotField, RobotSensor } from "./document.ts";
 import { onLine, rayDistance } from "./field.ts";
 
-/** What a sensor reads on a robot: 0 or 1 for a line, centimetres with one decimal for a distance. */
+/** A sensor's reading: 0 or 1 for a line, centimetres with one decimal for a distance. */
 export function sensorReading(
   sensor: RobotSensor,
   { x, y, heading }: { x: number; y: number; heading: number },
@@ -18,7 +18,7 @@ export function sensorReading(
   );
 }
 
-/** What a distance sensor reads when nothing is near. */
+/** The reading of a distance sensor when nothing is in range. */
 export function longestReading({ range = 0 }: RobotSensor): number {
   return inCentimetres(range);
 }

@@ -11,16 +11,16 @@ import { type MotorSide, motorSides, type RobotDesign, robotLimits } from "./doc
 import { obstacleClearance, robotBlocked, robotRadius } from "./field.ts";
 import { sensorReading } from "./sensors.ts";
 
-/** A robot's run at the end of a tick. What never happened has the tick −1. */
+/** The state of a robot at the end of a tick. The tick −1 stands for "never". */
 export interface RobotMoment {
   tick: number;
   x: number;
   y: number;
-  /** Radians, not folded into one turn. */
+  /** Radians, whole turns included. */
   heading: number;
-  /** What the wheels turn at, in rad/s. */
+  /** The wheels' speeds in rad/s. */
   wheels: Record<MotorSide, number>;
-  /** What the program asks of the motors, in percent. */
+  /** The program's commands to the motors in percent. */
   commands: Record<MotorSide, number>;
   /** m/s, negative when driving backwards. */
   speed: number;
@@ -41,7 +41,7 @@ export interface RobotMoment {
   program: ProgramMoment;
 }
 
-/** What the engine tells the drawings and panels of a robot; headings in degrees. */
+/** What the engine reports to the drawings and panels of a robot. Headings are in degrees. */
 export interface RobotReport {
   kind: "robot";
   pose: { x: number; y: number; heading: number };
@@ -55,24 +55,24 @@ export interface RobotReport {
   checkpoints: Record<string, boolean>;
 }
 
-/** Every how many ticks the trail gets a point. */
+/** Ticks between two points of the trail. */
 const trailPeriod = 5;
 
-/** Drives a valid robot over its field, with its program at the wheel. */
+/** Moves a valid robot over its field, steered by its program. */
 export class RobotSimulation {
-  /** Replaced by each tick and never changed after it. */
+  /** Each tick replaces it and never changes it later. */
   private moment: RobotMoment;
-  /** The values of any moment of the run. */
+  /** Reads the reported values from any moment of the run. */
   readonly readings: Readings<RobotMoment>;
   private readonly machine: ProgramMachine;
-  /** The place in the document of each sensor that feeds an input of the program. */
+  /** The index of each sensor that feeds an input of the program. */
   private readonly feeding: number[];
-  /** What drives the motors: an output, and what its value means in percent. */
+  /** The output that drives each motor, and the command in percent for an output of 1. */
   private readonly drives: { motor: MotorSide; output: string; percent: number }[];
   private readonly radius: number;
   /** The wheel speed at full command, in rad/s. */
   private readonly topWheelSpeed: number;
-  /** The part of the way to its commanded speed that a wheel makes in a tick. */
+  /** The share of the difference to its commanded speed by which a wheel changes in a tick. */
   private readonly response: number;
 
   constructor(
@@ -122,13 +122,13 @@ export class RobotSimulation {
     return this.moment;
   }
 
-  /** Goes on from a moment of an earlier run of the same design. */
+  /** Continues from a moment of an earlier run of the same design. */
   resume(moment: RobotMoment): void {
     this.moment = moment;
     this.machine.now = moment.program;
   }
 
-  /** Goes one tick on; `live` holds what the learner sets of the program's inputs. */
+  /** Advances one tick. `live` holds the program inputs set by the learner. */
   step(live: InputValues = {}): void {
     const before = this.moment;
     const now: RobotMoment = {
@@ -162,7 +162,7 @@ export class RobotSimulation {
     const speed = ((left + right) * wheels.radius) / 2;
     const turnRate = ((right - left) * wheels.radius) / wheels.track;
 
-    // the heading in the middle of the tick keeps circles round
+    // moving along the heading at half the tick keeps circles round
     const heading = now.heading + (turnRate * dt) / 2;
     const dx = speed * Math.cos(heading) * dt;
     const dy = speed * Math.sin(heading) * dt;
@@ -192,7 +192,7 @@ export class RobotSimulation {
     return robot.sensors.map(sensor => sensorReading(sensor, pose, field));
   }
 
-  /** Those of the readings that feed an input. */
+  /** The readings that feed an input. */
   private sensed(readings: readonly number[]): number[] {
     return this.feeding.map(place => readings[place]!);
   }
@@ -205,7 +205,10 @@ export class RobotSimulation {
     return commands;
   }
 
-  /** Notes how near the obstacles are, and the goal and the checkpoints when they are reached. */
+  /**
+   * Records the clearance to the obstacles, and when the goal and the checkpoints are first
+   * reached.
+   */
   private lookAround(now: RobotMoment): void {
     const { obstacles = [], goal, checkpoints = [] } = this.design.field;
     const { x, y, tick } = now;
@@ -220,7 +223,7 @@ export class RobotSimulation {
     });
   }
 
-  /** What there is to read of a robot: its program's values, then its own. */
+  /** The values that a robot reports: its program's, then its own. */
   private ownReadings(): Readings<RobotMoment> {
     const { robot, field } = this.design;
     const { checkpoints = [] } = field;
@@ -296,7 +299,7 @@ export function robotBodyState(
   };
 }
 
-/** An angle in degrees within (−180, 180]; the rounding must not lead out of it. */
+/** Converts to degrees within (−180, 180], also after rounding. */
 function degrees(radians: number): number {
   const angle = radians / radiansPerDegree;
   const folded = roundReading(angle - 360 * Math.floor((angle + 180) / 360));

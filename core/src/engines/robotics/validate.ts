@@ -7,7 +7,7 @@ import { robotBlocked, robotRadius } from "./field.ts";
 import { distanceNeedsNumber, lineNeedsBool, linkedTwice, startBlocked } from "./refusals.ts";
 import { longestReading } from "./sensors.ts";
 
-/** Throws the engine's refusal of the first fault in a robot without parameter references. */
+/** Throws an `EngineError` for the first fault in a robot without parameter references. */
 export function validateRobotDesign(design: RobotDesign): void {
   if (typeof design !== "object" || design?.kind !== "robot") {
     refuseDesign("the design is not a robot", "kind");
@@ -41,7 +41,7 @@ function checkField(field: RobotField): void {
   requireFew("obstacles", obstacles, "field/obstacles");
   obstacles.forEach((box, i) => {
     const { id, x, y, w, h } = box ?? {};
-    // sums of centimetres may miss the edge that they reach by a rounding
+    // the tolerance allows for the rounding of x + w and y + h
     const fits = x + w <= width + 1e-9 && y + h <= height + 1e-9;
     if (!isNewId(id) || !isInside(x, y, field) || !isPositive(w) || !isPositive(h) || !fits) {
       const refusal = "an obstacle is a box inside the field with a unique id";

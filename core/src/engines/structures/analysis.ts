@@ -5,17 +5,20 @@ import { roundReading } from "../readings.ts";
 import type { StructureDesign, StructureMaterial, SupportType } from "./document.ts";
 import { instabilityError } from "./instability.ts";
 
-/** What the editors draw of a solved truss. */
+/** The part of a solved truss that editors draw. */
 export interface StructureReport {
   kind: "structure";
   /** Displacements in metres by node id. */
   nodes: Record<string, { dx: number; dy: number }>;
-  /** By member id: newton with tension positive, MPa, and the share of what the bar can bear. */
+  /**
+   * By member id: newton with tension positive, MPa, and the load as a share of what the bar can
+   * bear.
+   */
   members: Record<string, { force: number; stress: number; utilization: number }>;
   /** Newton, by the id of each supported node. */
   reactions: Record<string, { rx: number; ry: number }>;
   issues: StructureIssue[];
-  /** By how much a drawing should enlarge the displacements; 0 when nothing moves. */
+  /** The factor by which a drawing enlarges the displacements; 0 when nothing moves. */
   deformationScale: number;
 }
 
@@ -45,7 +48,7 @@ interface Bar {
 }
 
 const standardGravity = 9.80665; // m/s²
-const largestFactor = 1000; // what a safety factor says at most
+const largestFactor = 1000; // the largest safety factor reported
 const slack = 1 + 1e-12; // a bar exactly at its limit holds
 const heldAxes: Record<SupportType, [x: number, y: number]> = {
   pin: [1, 1],
@@ -55,8 +58,8 @@ const heldAxes: Record<SupportType, [x: number, y: number]> = {
 
 /**
  * Solves a validated truss by the direct stiffness method (small displacements, linear-elastic
- * bars) and checks every bar for yield and Euler buckling. Throws the engine's refusal of a truss
- * that cannot stand.
+ * bars) and checks every bar for yield and Euler buckling. Throws an `EngineError` for a truss that
+ * cannot stand.
  */
 export function analyzeTruss(design: StructureDesign): {
   values: DesignValueMap;
@@ -83,7 +86,7 @@ export function analyzeTruss(design: StructureDesign): {
 
   const values: DesignValueMap = { node_count: nodes.length, member_count: bars.length };
   const set = (key: string, value: number) => {
-    // rounding can take the largest numbers beyond the finite ones
+    // rounding can overflow for the largest numbers
     const reading = roundReading(value);
     if (!Number.isFinite(reading)) throw notFinite();
     values[key] = reading;
@@ -222,7 +225,10 @@ function stiffnessOf(bars: Bar[], size: number): Float64Array {
   return matrix;
 }
 
-/** How far every freedom moves; `loose` throws the refusal of one that nothing holds back. */
+/**
+ * Returns the displacement along every freedom. Calls `loose`, which throws, for one that nothing
+ * holds.
+ */
 function displacements(
   stiffness: Float64Array,
   load: Float64Array,
@@ -253,7 +259,7 @@ function displacements(
   return moved;
 }
 
-/** What the supports add to the loads for every node to rest; 0 on the free ones. */
+/** The forces with which the supports balance the loads; 0 along free directions. */
 function reactions(
   stiffness: Float64Array,
   load: Float64Array,
@@ -296,7 +302,10 @@ function checkBar({ id, material, length, area }: Bar, force: number) {
   return { stress, utilization, yieldFactor, bucklingFactor, issues };
 }
 
-/** The largest 1, 2 or 5 times a power of ten that shows moves as at most 5 % of the truss. */
+/**
+ * The largest 1, 2 or 5 times a power of ten that shows no displacement as more than 5 % of the
+ * truss's span.
+ */
 function deformationScale(
   nodes: readonly { x: number; y: number }[],
   farthestMove: number,

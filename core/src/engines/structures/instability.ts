@@ -12,7 +12,7 @@ export interface Instability {
 
 const directions = { x: "sideways (x)", y: "up and down (y)" } as const;
 
-/** The engine's refusal; `nodeIndex` is the node's place in the design. */
+/** The engine's refusal. `nodeIndex` is the node's index in the design. */
 export function instabilityError({ node, moves }: Instability, nodeIndex: number): EngineError {
   const message = moves
     ? `the structure is a mechanism: node '${node}' can move ${directions[moves]} without stretching a bar - add a bar or a support`

@@ -6,7 +6,7 @@ import { type StructureDesign, structureLimits } from "./document.ts";
 const farthest = 1000; // metres from the origin, along each axis
 const shortestMember = 1e-9; // metres
 
-/** Throws the engine's refusal of the first fault in a design without parameter references. */
+/** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateStructureDesign(design: StructureDesign): void {
   if (design?.kind !== "structure") {
     refuseDesign("the design is not a structure", "kind");

@@ -35,7 +35,7 @@ export class ThermalEngine extends RunningDesignEngine<ThermalDesign> {
   protected readonly integratorRefusal =
     "a thermal network is stepped by the implicit Euler scheme: integrator 'implicit-euler'";
 
-  // set by `build`, which the frame calls before anything that reads them
+  // set by `build`, which the base class calls first
   private loaded!: ThermalDesign;
   private network!: ThermalNetwork;
   private readings!: ThermalReadings;

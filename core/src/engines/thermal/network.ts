@@ -4,7 +4,7 @@ import type { ThermalDesign, ThermalHeater, ThermalLink } from "./document.ts";
 import { overheatingError } from "./overheating.ts";
 import { thermalSteadyBodies } from "./steadyBodies.ts";
 
-/** The whole state of a run at one moment; a step makes a new one. */
+/** The whole state of a run after a tick. Immutable. */
 export interface ThermalState {
   readonly tick: number;
   /** degC of each body, then of the surroundings; the lists below are in the design's order too. */
@@ -25,7 +25,9 @@ export interface ThermalState {
 /** The lowest and highest degC to draw, multiples of 10. */
 export type TemperatureScale = readonly [lowest: number, highest: number];
 
-/** A link between two places: bodies by their index, the surroundings after them. */
+/**
+ * A link between two places. A place is a body's index; the surroundings come after the last body.
+ */
 export interface HeatPath {
   id: string;
   a: number;
@@ -36,7 +38,7 @@ export interface HeatPath {
   outward: -1 | 0 | 1;
 }
 
-/** The places that the steady or the transient equations leave open, and their solver. */
+/** The places whose temperatures are unknown, and the solver of their equations. */
 interface Equations {
   places: number[];
   solver: ConductanceSolver;
@@ -45,8 +47,8 @@ interface Equations {
 const modelledTemperatures = { lowest: -273.15, highest: 2000 }; // degC
 
 /**
- * The heat equations of one design at one time step, solved by the implicit Euler scheme: stable
- * whatever the step, and its balance of energy closes exactly.
+ * The heat equations of one design at one time step, solved by the implicit Euler scheme, which is
+ * stable for any step and conserves energy exactly.
  */
 export class ThermalNetwork {
   readonly start: ThermalState;
@@ -54,7 +56,7 @@ export class ThermalNetwork {
   readonly paths: readonly HeatPath[];
   /** J/K of each body; infinite for a fixed one. */
   readonly capacities: readonly number[];
-  /** Where each body settles, in degC, if it does. */
+  /** The final temperature in degC of each body that settles. */
   readonly steady: ReadonlyMap<string, number>;
   /** Seconds, for each free body with a link. */
   readonly timeConstants: ReadonlyMap<string, number>;
@@ -122,13 +124,14 @@ export class ThermalNetwork {
     };
   }
 
-  /** The state one tick later; it may be one that `requireModelled` refuses. */
+  /** Returns the state one tick later. The caller checks it with `requireModelled`. */
   next(state: ThermalState): ThermalState {
     const { dt, transient } = this;
     const { heaters = [], sensors = [] } = this.design;
     const [from, until] = [state.tick * dt, (state.tick + 1) * dt];
 
-    // each free body's heat: what it holds, what fixed temperatures give it and what its heaters do
+    // the sources of each free body: its stored heat, fixed temperatures linked to it and its
+    // heaters
     const sources = new Float64Array(state.temperatures.length);
     const delivered = heaters.map(heater => heaterEnergyWithin(heater, from, until));
     for (let i = 0; i < delivered.length; i++) sources[this.heated[i]!]! += delivered[i]! / dt;
@@ -138,7 +141,7 @@ export class ThermalNetwork {
     }
     const temperatures = solved(transient, sources, state.temperatures);
 
-    // the flows at the new temperatures are those that the scheme has balanced
+    // the implicit scheme balances the flows at the new temperatures
     const linkHeat = state.linkHeat.slice();
     let { energyOut } = state;
     for (let i = 0; i < this.paths.length; i++) {
@@ -183,7 +186,7 @@ export class ThermalNetwork {
     };
   }
 
-  /** Refuses a state in which a body would have melted, burnt or frozen beyond all cold. */
+  /** Throws when a body is outside the temperatures for which the model holds. */
   requireModelled({ temperatures }: ThermalState): void {
     const { lowest, highest } = modelledTemperatures;
     for (const place of this.transient.places) {
@@ -198,7 +201,7 @@ export class ThermalNetwork {
     return place < this.capacities.length && this.capacities[place] !== Number.POSITIVE_INFINITY;
   }
 
-  /** `held` is what ties a place to its own old temperature, as a conductance. */
+  /** `held` returns the conductance that ties a place to its own previous temperature. */
   private equations(places: number[], held: (place: number) => number): Equations {
     const solver = new ConductanceSolver(places.length);
     const positions = new Map(places.map((place, position) => [place, position]));
@@ -219,7 +222,7 @@ export class ThermalNetwork {
     }
   }
 
-  /** Where the temperatures end with every heater on for ever, whatever its window. */
+  /** The final temperatures if every heater stayed on, whatever its switching times. */
   private solveSteady(temperatures: readonly number[]): Map<string, number> {
     const { bodies, heaters = [] } = this.design;
     const settling = thermalSteadyBodies(this.design);
@@ -238,7 +241,7 @@ export class ThermalNetwork {
   }
 }
 
-/** K/W: the layers one after the other, then the surface. */
+/** In K/W: the sum of the layers and the surface. */
 function linkResistance(
   { area, layers = [], film }: ThermalLink,
   conductivityOf: (material: string) => number,
@@ -254,13 +257,13 @@ export function heatFlow({ a, b, conductance }: HeatPath, temperatures: readonly
   return conductance * (temperatures[a]! - temperatures[b]!);
 }
 
-/** Joule; a heater that is switched inside a tick gives the tick its part. */
+/** In joule. A heater that is switched within the time counts for its part of it. */
 function heaterEnergyWithin(heater: ThermalHeater, from: number, until: number): number {
   const { power, from: on = 0, until: off = Number.POSITIVE_INFINITY } = heater;
   return power * Math.max(0, Math.min(until, off) - Math.max(from, on));
 }
 
-/** The temperatures with those of the equations' places replaced by their solution. */
+/** Returns the temperatures with the unknown ones replaced by the equations' solution. */
 function solved(
   { places, solver }: Equations,
   sources: Float64Array,

@@ -1,14 +1,14 @@
 import { EngineError } from "../../protocol/engine.ts";
 import { roundTo } from "../../protocol/math.ts";
 
-/** A body that a run would take out of the temperatures for which the model holds. */
+/** A body that would leave the temperatures for which the model holds. */
 export interface Overheating {
   body: string;
   /** Whole degC. */
   temperature: number;
 }
 
-/** The engine's refusal; `bodyIndex` is the body's place in the design. */
+/** The engine's refusal. `bodyIndex` is the body's index in the design. */
 export function overheatingError(body: string, temperature: number, bodyIndex: number) {
   return new EngineError(
     "value_out_of_range",
@@ -17,7 +17,7 @@ export function overheatingError(body: string, temperature: number, bodyIndex: n
   );
 }
 
-/** Reads a refusal's message back, so that an editor can say it in the learner's language. */
+/** Parses a refusal's message, so that editors can translate it. */
 export function readOverheating(message: string): Overheating | null {
   const match = /body '([a-z0-9_]+)' would reach (-?\d+)/.exec(message);
   return match && { body: match[1]!, temperature: Number(match[2]) };

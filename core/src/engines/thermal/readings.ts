@@ -8,7 +8,7 @@ import {
   type ThermalState,
 } from "./network.ts";
 
-/** What the editors draw of a thermal network at one moment. */
+/** The part of a thermal network's state that editors draw. */
 export interface ThermalReport {
   kind: "thermal";
   /** Seconds. */
@@ -24,7 +24,7 @@ export interface ThermalReport {
   scale: TemperatureScale;
 }
 
-/** A state and what follows from it; lists are in the design's order. */
+/** A state and the values derived from it. Lists are in the design's order. */
 interface Moment {
   state: ThermalState;
   time: number;
@@ -32,7 +32,7 @@ interface Moment {
   flows: number[];
   /** Watt of each heater. */
   powers: number[];
-  /** Watt that each place gets. */
+  /** The net heat into each place in watt. */
   gains: number[];
 }
 
@@ -96,7 +96,7 @@ export class ThermalReadings {
   }
 }
 
-/** What there is to read of a network, in the order of its values. */
+/** The values that a network reports, in their order. */
 function networkReadings(design: ThermalDesign, network: ThermalNetwork): Readings<Moment> {
   const { bodies, heaters = [], sensors = [] } = design;
   const { capacities, paths, measured, timeConstants, steady } = network;

@@ -117,7 +117,7 @@ function thermalEditProblems(
 
 type Operations = ReadonlySet<ThermalOperation>;
 
-/** Compares the elements of a list to which no task lets the learner add and remove any. */
+/** Compares the elements of a list in which learners may not add or remove any. */
 function keptElements<T extends { id: string }>(
   name: string,
   lesson: T[] = [],

@@ -33,7 +33,7 @@ export function saveThermalState(design: ThermalDesign, state: ThermalState): Sa
   };
 }
 
-/** The state that was saved of a run of this design, or null when it is no such state. */
+/** Restores a state of this design. Returns null when it can't be read. */
 export function restoreThermalState(design: ThermalDesign, saved: unknown): ThermalState | null {
   const { tick, T, maxT, minT, heaterEnergy, linkHeat, energyOut, reached, scale } = (saved ??
     {}) as SavedThermalState;

@@ -3,7 +3,7 @@ import { ambient, type ThermalDesign } from "./document.ts";
 
 /**
  * The free bodies that some chain of links joins to a fixed temperature. Only they settle; the
- * others keep what heat they get.
+ * others store all the heat they receive.
  */
 export function thermalSteadyBodies(design: ThermalDesign): Set<string> {
   const fixed = design.bodies.filter(body => body.fixed).map(({ id }) => id);

@@ -22,7 +22,7 @@ const filmRange: ValueRange = [0.1, 100000, "W/(m^2*K)"];
 const timeRange: ValueRange = [0, thermalLimits.duration, "s"];
 const drawingRange: ValueRange = [-100, 100];
 
-/** Throws the engine's refusal of the first fault in a design without parameter references. */
+/** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateThermalDesign(design: ThermalDesign): void {
   if (typeof design !== "object" || design?.kind !== "thermal") {
     refuseDesign("the design is not a thermal network", "kind");
@@ -140,7 +140,7 @@ export function validateThermalDesign(design: ThermalDesign): void {
   });
 }
 
-/** Checks what a link's heat passes through; without any of it, its resistance would be 0. */
+/** Checks a link's layers and surface. Without either, its resistance would be 0. */
 function checkPath(link: ThermalLink, place: string, materials: ReadonlySet<string>): void {
   const { id, area, layers = [], film } = link;
   requireRange(area, areaRange, `link '${id}': area`, `${place}/area`);

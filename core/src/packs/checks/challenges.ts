@@ -4,13 +4,13 @@ import type { LessonExpression } from "../../lesson/lessonExpression.ts";
 import { checkArity, checkParameterName } from "./lesson.ts";
 import type { PackReview } from "./review.ts";
 
-/** A builder as its challenges' checks see it: its name in messages, and its figures. */
+/** A builder's name in messages, and the metrics that its challenges may check. */
 export interface BuilderFigures {
   name: string;
   metrics: readonly string[];
 }
 
-/** What the circuit and mechanism builders' challenges must fulfil before any is tried out. */
+/** Checks the ids and expressions of the circuit and mechanism builders' challenges. */
 export function checkChallenges(
   review: PackReview,
   challenges: readonly { id: string; check: LessonExpression }[],
@@ -23,7 +23,7 @@ export function checkChallenges(
   });
 }
 
-/** A challenge's check may compute with the builder's figures, parameters and numbers. */
+/** Refuses anything but the builder's metrics, parameters and numbers in a challenge's check. */
 export function checkFigures(
   review: PackReview,
   node: LessonExpression,
@@ -47,7 +47,7 @@ export function checkFigures(
   }
 }
 
-/** Reports what the builder finds wrong with a design of the lesson; answers whether it is sound. */
+/** Reports the builder's issues with a design of the lesson. Returns true when there are none. */
 export function checkDesign(
   review: PackReview,
   issues: readonly BuilderIssue[],
@@ -59,7 +59,7 @@ export function checkDesign(
   return issues.length === 0;
 }
 
-/** The lesson's examples must be sound and work; its starting design need only be sound. */
+/** The lesson's examples must be valid and compile. Its starting design must only be valid. */
 export function checkDesigns<Design>(
   review: PackReview,
   { examples = [], initial }: { examples?: BuilderExample<Design>[]; initial?: Design },

@@ -44,7 +44,7 @@ export function checkDesignDocument(review: PackReview): void {
     review.report(code, message, `design#${pointer}`);
   });
 
-  // without a value for each parameter there is no design to judge
+  // the design can't be resolved without a value for each parameter
   if (bound.some(({ binding }) => !review.parameters.has(binding.$param))) return;
   const checkSolvable = (situation: string, set?: Record<string, number>) => {
     const resolved = resolveDesignParams(design, valuesOfCase(review.parameters, set));

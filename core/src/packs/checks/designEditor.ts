@@ -19,17 +19,19 @@ import type { PackReview } from "./review.ts";
 
 const base = "lesson#/designEditor";
 
-/** What the task's challenges are judged against. */
+/** What is needed to check the task's challenges. */
 interface Editor {
   rules: DesignKindRules<DesignDocument>;
   options: object;
   start: DesignDocument;
-  /** What the engine says to the start before any edit. */
+  /** The result of running the start without any edit. */
   started: GoalCheckResult;
   registry: EngineRegistry;
 }
 
-/** Kept with its runs, since the Studio checks its pack after every edit. */
+/**
+ * Kept because design runs are cached by registry, and the Studio checks its pack after every edit.
+ */
 let registry: EngineRegistry | undefined;
 
 /** Every challenge must be solvable by the edits that the lesson allows, and not be solved yet. */
@@ -61,7 +63,7 @@ export function checkDesignEditor(review: PackReview): void {
     review.report("EDITOR_OPTIONS", message, `${base}/${other}`);
   }
 
-  // an undeclared parameter was reported with the design; without its value there is no start
+  // undeclared parameters were already reported, and the start can't be resolved without them
   const bound = collectParamRefs(design, "design#");
   if (bound.some(({ binding }) => !review.parameters.has(binding.$param))) return;
   let start = designWithDefaults(review.pack);
@@ -77,7 +79,7 @@ export function checkDesignEditor(review: PackReview): void {
   }
   rules.editing.checkOptions(options, start, new EditorOptionsReview(review, `${base}/${kind}`));
 
-  // a run that nothing ends would be played for ever
+  // without a valid stop condition a run might never end
   if (review.problems.some(({ where }) => where.startsWith("experiment#/stop"))) return;
   registry ??= createEngineRegistry();
   const started = checkDesignGoals(review.pack, registry, start, { goals: [] });

@@ -2,7 +2,7 @@ import type { OptionsReview } from "../../engines/designKind.ts";
 import { isOffered } from "../../engines/editRules.ts";
 import { idsOf, type PackReview } from "./review.ts";
 
-/** The options of one design editor, whose findings are placed among them. */
+/** Reports problems of one design editor's options, with pointers into them. */
 export class EditorOptionsReview implements OptionsReview {
   constructor(
     private readonly review: PackReview,
@@ -13,7 +13,6 @@ export class EditorOptionsReview implements OptionsReview {
     this.review.report("EDITOR_OPTIONS", message, this.place + pointer);
   }
 
-  /** Every id of the option `list` must be one of the items; `what` names them in the message. */
   known(...[ids, list, items, what]: Parameters<OptionsReview["known"]>): void {
     const existing = idsOf(items);
     ids?.forEach((id, k) => {
@@ -23,7 +22,6 @@ export class EditorOptionsReview implements OptionsReview {
     });
   }
 
-  /** Operations that choose among values need every list of them. */
   needs<Operation extends string>(
     allowed: readonly Operation[],
     needs: readonly [

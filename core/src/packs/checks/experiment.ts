@@ -110,7 +110,10 @@ export function checkMeasurements(review: PackReview): void {
   });
 }
 
-/** Reports a quantity that is too new for the pack or lacks the member that says what to read. */
+/**
+ * Returns the id of what is measured. Reports a quantity that is too new for the pack or lacks that
+ * id.
+ */
 function targetOf(
   review: PackReview,
   measurement: Measurement,
@@ -159,7 +162,7 @@ function checkDesignValue(review: PackReview, measurement: Measurement, where: s
   }
 }
 
-/** What is measured has one unit, which the measurement must name. */
+/** Reports a measurement in any other than the quantity's own unit. */
 function checkUnit(
   review: PackReview,
   { unit }: Measurement,
@@ -200,7 +203,10 @@ function checkJoint(review: PackReview, measurement: Measurement, where: string)
   }
 }
 
-/** The integrators that came with a format version, and the parameter units, newest first. */
+/**
+ * This check and the three after it are separate, because their problems must come at different
+ * places in the pack's report.
+ */
 export function checkNewIntegrators(review: PackReview): void {
   checkIntegrator(review, "discrete", "0.5");
   checkIntegrator(review, "implicit-euler", "0.6");

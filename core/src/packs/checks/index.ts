@@ -70,10 +70,7 @@ const checks: readonly PackCheck[] = [
   checkResources,
 ];
 
-/**
- * Everything that the documents of a pack get wrong between them, where each is sound by itself;
- * empty for a consistent pack.
- */
+/** Returns the problems between the documents of a pack, each of which is valid by itself. */
 export function checkPackSemantics(pack: LessonPack): PackProblem[] {
   const review = new PackReview(pack);
   for (const check of checks) check(review);

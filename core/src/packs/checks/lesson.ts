@@ -85,7 +85,7 @@ function checkComputations(
   /** Whether each value defined so far needs run results. */
   const needsResults = new Map<string, boolean>();
 
-  /** Reports what an expression gets wrong and answers whether it needs run results. */
+  /** Reports an expression's problems. Returns whether it needs run results. */
   function check(node: LessonExpression, where: string): boolean {
     if (typeof node === "number") return false;
     const refuse = (message: string) => review.report("LESSON_REF", message, where);

@@ -111,7 +111,7 @@ function checkPeriod(review: PackReview, period: Bindable, where: string): void 
   review.report("LOGIC_CLOCK", message, where);
 }
 
-/** The ends, the default and the first step stand for all values that a control can set. */
+/** Checking the ends, the default and the first step covers all values that a control can set. */
 function possiblePeriods(review: PackReview, period: Bindable): number[] {
   if (typeof period === "number") return [period];
   const parameter = review.parameters.get(period.$param);
@@ -121,7 +121,7 @@ function possiblePeriods(review: PackReview, period: Bindable): number[] {
   return values.map(value => throughBinding(period, value));
 }
 
-/** Answers the input ports ("component.port") that have a wire. */
+/** Checks the wires. Returns the id of each connected input port's wire, by "component.port". */
 function checkWires(
   review: PackReview,
   { components, wires }: LogicDocument,
@@ -169,7 +169,8 @@ function checkLoops(review: PackReview, { components, wires }: LogicDocument): v
     const [source, target] = [index.get(from.component), index.get(to.component)];
     if (source !== undefined && target !== undefined) fed[source]!.push(target);
   }
-  // ordered against the signal, so that the loop starts with its first gate of the document
+  // ordered against the signal, so that the loop starts with the gate that comes first in the
+  // document
   const loop = orderGates(fed).loop?.reverse();
   if (!loop) return;
   const message = `${loopText(loop.map(gate => gates[gate]!))}: feedback needs a flip-flop`;

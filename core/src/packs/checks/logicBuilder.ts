@@ -192,7 +192,7 @@ function checkStep(
   }
 }
 
-/** Compiles a design that must work; null, with the reasons reported, when it doesn't. */
+/** Compiles a design that must work. Reports the reasons and returns null when it doesn't. */
 function compileWorking(
   review: PackReview,
   task: LogicBuilderTask,

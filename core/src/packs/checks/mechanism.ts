@@ -121,7 +121,7 @@ function checkAxis(review: PackReview, { type, axis }: MechanismJoint, where: st
   review.report("MECHANISM_NOT_PLANAR", message, where);
 }
 
-/** The motor must determine the motion of every link. */
+/** Reports a mechanism in which the motor doesn't determine the motion of every link. */
 function checkMotion(
   review: PackReview,
   { links, joints, ground, drivers = [] }: MechanismDocument,

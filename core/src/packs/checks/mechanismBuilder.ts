@@ -55,7 +55,7 @@ export function checkMechanismBuilder(review: PackReview): void {
   if (challenges.some(({ solution }) => solution)) checkSolutions(review, task, offer);
 }
 
-/** The parts, joints and motor offered, which the engine must be able to simulate. */
+/** The engine must be able to simulate all parts, joints and motors offered. */
 function checkParts(review: PackReview, { palette, joints }: MechanismBuilderTask): void {
   const offered = review.offeredFeatures();
   const checkFeatures = (features: readonly string[], what: string, where: string) => {
@@ -139,14 +139,14 @@ function checkPlace(review: PackReview, { planes, area, driver }: MechanismBuild
   }
 }
 
-/** Builds each solution in the engine: it must meet its challenge, and the start must not. */
+/** Runs each solution in the engine. It must meet its challenge, and the start must not. */
 function checkSolutions(
   review: PackReview,
   task: MechanismBuilderTask,
   offer: MechanismOffer,
 ): void {
   const context = { pack: review.pack, registry: createEngineRegistry() };
-  /** The design's figures, or why there are none. */
+  /** Returns the design's metrics, or why there are none. */
   const analyse = (design: MechanismDesign): { metrics?: MechanismMetrics; fault?: string } => {
     try {
       return { metrics: analyseMechanism(context, design, task, offer).metrics };
@@ -187,7 +187,7 @@ function checkSolutions(
   });
 }
 
-/** The figures that a check names, each once. */
+/** The names of the metrics in a check, without repeats. */
 function namedFigures(check: LessonExpression): string[] {
   const names = new Set<string>();
   const walk = (node: LessonExpression) => {

@@ -4,7 +4,7 @@ import type { LessonPack } from "../../lesson/pack.ts";
 import type { PackReview } from "./review.ts";
 import { visualTriangles } from "./scene.ts";
 
-/** What a pack asks of the device, beside what its manifest declares. */
+/** The resources that a pack uses, and those that its manifest declares. */
 export interface PackResourceUse {
   bodies: number;
   nodes: number;
@@ -12,7 +12,7 @@ export interface PackResourceUse {
   links: number;
   logicComponents: number;
   triangles: number;
-  /** What the scene takes of the device's memory at most. */
+  /** An upper estimate of the memory that the scene needs. */
   memoryMB: number;
   declared: PackResources;
 }
@@ -23,7 +23,7 @@ export function packResourceUse(pack: LessonPack): PackResourceUse {
   const triangles = scene.visuals.reduce((sum, visual) => sum + visualTriangles(visual, assets), 0);
   let textureBytes = 0;
   for (const { width = 0, height = 0 } of assets.values()) {
-    // four bytes a pixel, and a third more for the smaller copies
+    // four bytes per pixel, and a third more for the mipmaps
     textureBytes += Math.floor((width * height * 16) / 3);
   }
   const bytes = textureBytes + triangles * 100 + bodies * 4096 + countColliders(scene) * 1024;
@@ -39,7 +39,7 @@ export function packResourceUse(pack: LessonPack): PackResourceUse {
   };
 }
 
-/** What the smallest supported device, a phone with 2 GB, can show. */
+/** The limits of the smallest supported device, a phone with 2 GB. */
 const ceilings = {
   bodies: 200,
   colliders: 400,

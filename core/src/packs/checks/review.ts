@@ -3,10 +3,10 @@ import type { FileRole } from "../../documents/manifest.ts";
 import { formatVersionAtLeast, type LessonPack, type PackProblem } from "../../lesson/pack.ts";
 import { collectParamRefs, type DeclaredParameters, paramRange } from "../../run/bindings.ts";
 
-/** One subject of a pack's documents; it reports what it finds and never throws. */
+/** Checks one aspect of a pack's documents. Reports problems to the review instead of throwing. */
 export type PackCheck = (review: PackReview) => void;
 
-/** A pack under examination, with the problems found so far and the questions that recur. */
+/** The pack being checked, the problems found so far, and the tests that several checks share. */
 export class PackReview {
   readonly problems: PackProblem[] = [];
   readonly parameters: DeclaredParameters;
@@ -15,7 +15,7 @@ export class PackReview {
     this.parameters = new Map(pack.experiment.parameters.map(p => [p.id, p]));
   }
 
-  /** `where` is a document's name, "#" and a pointer whose keys stand as they are. */
+  /** `where` is a document's name, "#" and a pointer with unescaped keys. */
   report(code: string, message: string, where: string): void {
     this.problems.push({ code, message, where });
   }
@@ -25,14 +25,14 @@ export class PackReview {
     this.requireFormat(version, `${feature} needs`, where, orNewer);
   }
 
-  /** The same with the start of the sentence, verb included, for features in the plural. */
+  /** Like `needsFormat`, but with the verb in the text, for features in the plural. */
   requireFormat(version: string, featureNeeds: string, where: string, orNewer = ""): void {
     if (formatVersionAtLeast(this.pack.manifest.formatVersion, version)) return;
     const code = `EXTENSION_REQUIRES_${version.replace(".", "_")}`;
     this.report(code, `${featureNeeds} formatVersion ${version}${orNewer}`, where);
   }
 
-  /** Reports every item whose id an earlier one has. */
+  /** Reports every item with the id of an earlier one. */
   uniqueIds(
     items: readonly { id: string }[],
     what: string,
@@ -45,7 +45,10 @@ export class PackReview {
     });
   }
 
-  /** Whether the field's parameter, if it has one, is declared; reports it otherwise. */
+  /**
+   * Reports the field's parameter when it isn't declared. Returns true when there is nothing to
+   * report.
+   */
   isDeclared(field: Bindable, where: string): boolean {
     if (typeof field === "number" || this.parameters.has(field.$param)) return true;
     this.report("PARAM_UNDECLARED", `parameter '${field.$param}' is not declared`, where);
@@ -59,7 +62,7 @@ export class PackReview {
     }
   }
 
-  /** A declared parameter in the field must have this unit. */
+  /** Reports a parameter with a unit other than the field's. */
   unit(field: Bindable, needed: string, where: string, what = "this field"): void {
     const parameter = typeof field === "number" ? undefined : this.parameters.get(field.$param);
     if (!parameter || parameter.unit === needed) return;
@@ -70,7 +73,7 @@ export class PackReview {
     );
   }
 
-  /** Whatever value the field can take must lie within the bounds. */
+  /** Reports a field that can take a value outside the bounds. */
   range(field: Bindable, lowest: number, highest: number, label: string, where: string): void {
     const range = paramRange(field, this.parameters);
     if (!range || (range[0] >= lowest && range[1] <= highest)) return;
@@ -81,7 +84,7 @@ export class PackReview {
     );
   }
 
-  /** Reports the first that is wrong of a field's parameter, its unit and the values it can take. */
+  /** Reports a field whose parameter isn't declared, or has the wrong unit or range. */
   field(
     field: Bindable,
     unit: string,
@@ -94,7 +97,7 @@ export class PackReview {
     this.range(field, lowest, highest, label, where);
   }
 
-  /** The pack must declare the file, in one of these roles. */
+  /** Reports a file that the pack doesn't declare with this role. */
   asset(path: string, role: FileRole, where: string): void {
     const entry = this.pack.manifest.contents.find(file => file.path === path);
     if (!entry) {
@@ -105,7 +108,7 @@ export class PackReview {
     }
   }
 
-  /** Compares what a document uses with what the manifest declares. */
+  /** Reports a document that uses more than the manifest declares. */
   declared(used: number, declared: number | undefined, message: string): void {
     if (used <= (declared ?? 0)) return;
     this.report(
@@ -132,7 +135,6 @@ const bound = (value: number) => String(value).replace("Infinity", "inf");
 export const idsOf = (items: readonly { id: string }[] | undefined): Set<string> =>
   new Set(items?.map(({ id }) => id));
 
-/** Whether a quaternion turns without stretching. */
 export function isUnit(quaternion: readonly number[], tolerance = 0.001): boolean {
   return Math.abs(Math.hypot(...quaternion) - 1) <= tolerance;
 }

@@ -6,7 +6,7 @@ import { idsOf, isUnit, type PackReview } from "./review.ts";
 
 const inf = Number.POSITIVE_INFINITY;
 
-/** Triangles that the 3D view draws a primitive with. */
+/** The number of triangles with which the 3D view draws each primitive. */
 const primitiveTriangles = { box: 12, plane: 2, sphere: 960, cylinder: 128, capsule: 1024 };
 
 export function visualTriangles({ geometry }: SceneVisual, assets: LessonPack["assets"]): number {
@@ -15,7 +15,7 @@ export function visualTriangles({ geometry }: SceneVisual, assets: LessonPack["a
     : (assets.get(geometry.asset)?.triangles ?? 0);
 }
 
-/** Circuit lessons and the like may leave the physical part of the scene out. */
+/** Lessons without physics, such as circuits, may omit these parts from format 0.3 on. */
 export function checkSceneParts(review: PackReview): void {
   for (const key of ["bodies", "physicsMaterials", "environment"] as const) {
     if (!Object.hasOwn(review.pack.scene, key)) {

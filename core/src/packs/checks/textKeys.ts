@@ -15,7 +15,7 @@ const textMembers = new Set([
   "onLabelKey",
 ]);
 
-/** Every text that a document names must exist in the pack's default language. */
+/** Reports text keys without a text in the pack's default language. */
 export function checkTextKeys(review: PackReview): void {
   const { pack } = review;
   const strings = pack.locales.get(pack.manifest.defaultLocale);
