@@ -427,7 +427,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private check(id: string): void {
     this.model.endDrag();
     this.tasks.ask(id);
-    if (!this.judge() && this.toldOff) this.tell("");
+    // what the line said of an earlier check no longer holds
+    if (!this.judge()) this.tell("");
     this.hostApi.refresh?.();
   }
 

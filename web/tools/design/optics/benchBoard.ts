@@ -518,7 +518,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     const { design } = this.ed;
     const named = (kind: OpticsKind, id: string, spots: (width: number) => Point[]) => {
       const text = this.words.label(kind, id);
-      const width = this.px(0.56 * textSize * text.length);
+      const width = this.px(0.64 * textSize * text.length);
       const spot = labels.find(spots(width), width, this.px(textSize + 1));
       if (!spot) return nothing;
       return this.write("name", spot, textSize, text);

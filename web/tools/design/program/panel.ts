@@ -122,9 +122,12 @@ export class ProgramPanel
     const transition = this.ed.transition(id);
     if (!transition) return "";
     const [words, switches] = [this.words(), switchesOf(this)];
-    const actions = (transition.do ?? []).map(action => actionText(action, words, switches));
+    // a line may end between two actions, not inside one
+    const actions = (transition.do ?? []).map(action =>
+      actionText(action, words, switches).replaceAll(" ", "\u00a0"),
+    );
     const when = conditionText(transition.when, words);
-    return actions.length > 0 ? `${when} / ${actions.join(", ")}` : when;
+    return actions.length > 0 ? `${when}\u00a0/ ${actions.join(", ")}` : when;
   }
 
   // Tools

@@ -26,10 +26,10 @@ interface DrawnState extends StateBox {
   lines: EntryItem[][];
 }
 
-const width = { least: 4.4, most: 5.8 };
+const width = { least: 4.4, most: 6.2 };
 const height = 1.6;
 /** The mean width of a letter, as a share of its height; texts are never measured. */
-const letter = 0.56;
+const letter = 0.6;
 const boldLetter = 0.66;
 const largestScale = 42; // px per unit
 const goodScale = 24;
@@ -69,8 +69,17 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
 
   overview(): void {
     this.whole = true;
-    const { clientWidth, clientHeight } = this.root;
+    this.frameAll(boundsOf(this.ed));
+    // the smaller the picture, the larger a box that its texts need
+    const boxes = [...this.states.values()];
     const [x0, y0, x1, y1] = boundsOf(this.ed);
+    const wide = Math.max(...boxes.map(({ w }) => w / 2)) - width.least / 2;
+    const high = Math.max(...boxes.map(({ h }) => h / 2)) - height / 2;
+    if (wide > 0 || high > 0) this.frameAll([x0 - wide, y0 - high, x1 + wide, y1 + high]);
+  }
+
+  private frameAll([x0, y0, x1, y1]: readonly [number, number, number, number]): void {
+    const { clientWidth, clientHeight } = this.root;
     // no larger than one likes to read, with room for more states
     const high = (clientHeight - this.clearance()) / goodScale;
     const least = this.ed.model.frozen ? 0 : Math.min(roomToBuild, high);
@@ -301,7 +310,19 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
   private labelLines(id: string, from: string): string[] {
     const leaving = this.ed.design.transitions.filter(transition => transition.from === from);
     const turn = leaving.length > 1 ? `${leaving.findIndex(one => one.id === id) + 1}. ` : "";
-    return wrapText(turn + this.texts.transitionText(id), labelLetters, 3);
+    return wrapText(turn + this.texts.transitionText(id), this.roomAlong(id), 3);
+  }
+
+  /** The letters that fit over a straight, level way between two states; other ways have more room. */
+  private roomAlong(id: string): number {
+    const { curve, middle } = this.ways.get(id) ?? {};
+    if (!curve || !middle) return labelLetters;
+    const [start, , , end] = curve;
+    const [dx, dy] = [Math.abs(end[0] - start[0]), Math.abs(end[1] - start[1])];
+    const bowed = Math.abs(middle[1] - (start[1] + end[1]) / 2) > 0.1;
+    if (bowed || dx < 2 * dy) return labelLetters;
+    const letters = Math.floor(dx / (letter * this.sizes.label)) - 1;
+    return Math.min(Math.max(letters, 9), labelLetters);
   }
 
   private drawWay(id: string, { curve: [a, b, c, d] }: Route, cls: string) {

@@ -62,7 +62,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
 
   override fit(): void {
     const { width, height } = this.ed.design.field;
-    this.frame([0, -height, width, 0], { top: 10, side: 30, bottom: 24 });
+    this.frame([0, -height, width, 0], { top: 10, side: 42, bottom: 24 });
   }
 
   override cursorArea(): readonly [number, number, number, number] {

@@ -138,6 +138,7 @@ export function trussScene(
     return parts;
   });
 
+  const barb = Math.min(0.28, 0.07 * span);
   const loadParts = loads.flatMap(({ node, fx, fy }) => {
     const tip = drawn.get(node);
     if (!tip || Math.hypot(fx, fy) < 1e-9) return [];
@@ -145,12 +146,12 @@ export function trussScene(
     const stroke = (id: string, turn: number, length: number) => {
       const [dx, dy] = [Math.cos(against + turn), Math.sin(against + turn)];
       const tail: Point = [tip[0] + (dx * length) / scale, tip[1] + (dy * length) / scale];
-      return bar(id, "load", tail, tip, 0.07, 0.15);
+      return bar(id, "load", tail, tip, 0.04, 0.15);
     };
     return [
       ...stroke(`v_load_${node}`, 0, 0.7),
-      ...stroke(`v_load_${node}_a`, 0.6, 0.28),
-      ...stroke(`v_load_${node}_b`, -0.6, 0.28),
+      ...stroke(`v_load_${node}_a`, 0.6, barb),
+      ...stroke(`v_load_${node}_b`, -0.6, barb),
     ];
   });
 

@@ -29,7 +29,7 @@ const triangle: StructureDesign = {
   loads: [{ node: "n3", fx: 0, fy: -1000 }],
 };
 
-function edit(change: Partial<StructureEditorOptions> = {}) {
+function edit(change: Partial<StructureEditorOptions> = {}, start = triangle) {
   const options: StructureEditorOptions = {
     operations: ["add_node", "move_node", "add_member", "delete", "support", "load", "area"],
     areas: [100, 200],
@@ -46,8 +46,8 @@ function edit(change: Partial<StructureEditorOptions> = {}) {
   };
   const said: string[] = [];
   const ui: DesignPanelHost<StructureDesign, StructureEditorOptions> = {
-    model: new DesignModel(options, triangle),
-    pack: samplePack({ design: triangle }),
+    model: new DesignModel(options, start),
+    pack: samplePack({ design: start }),
     lang: "en",
     say: (_key, vars) => said.push(String(vars?.why)),
     translate() {},
@@ -93,6 +93,13 @@ test("a node's support and load go round through what the lesson offers", () => 
   // its own load isn't among those offered
   const loads = [1, 2, 3].map(() => ed.cycleLoad("n3") && ed.loadOf("n3")?.fy);
   expect(loads).toEqual([-500, 0, undefined]);
+});
+
+test("a load of no newtons elsewhere doesn't keep the learner from hanging one", () => {
+  const idle = { ...triangle, loads: [...triangle.loads, { node: "n2", fx: 0, fy: 0 }] };
+  const { ed } = edit({}, idle);
+  expect(ed.cycleLoad("n3")).toBe(true);
+  expect(ed.loadOf("n3")?.fy).toBe(-500);
 });
 
 test("a bar drawn to where a node stands ends at that node", () => {

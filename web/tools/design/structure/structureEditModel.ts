@@ -209,7 +209,8 @@ export class StructureEditModel extends KindEditModel<
 
   setLoad(node: string, load: OfferedLoad | undefined): boolean {
     return this.model.commit(copy => {
-      copy.loads = copy.loads.filter(other => other.node !== node);
+      // a load of no newtons does nothing, and the task may not offer it
+      copy.loads = copy.loads.filter(({ node: at, fx, fy }) => at !== node && (fx || fy));
       if (load) copy.loads.push({ node, fx: load.fx, fy: load.fy });
     });
   }

@@ -23,9 +23,24 @@ export interface TrussWords extends BoardVoice {
   supportName(type: SupportType): string;
 }
 
+/** A force on a node, and where its arrow and its text are. */
+interface Arrow {
+  kind: "load" | "reaction";
+  start: Point;
+  neck: Point;
+  head: readonly Point[];
+  text: string;
+  /** The middle of the text. */
+  label: Point;
+  boxes: readonly Box[];
+}
+
 const reach = { touch: 26, other: 12 }; // px around a node
 const signSize = 17; // px, of a support
 const noForce = 1e-6; // N
+const letter = 8; // px, on average
+const lowBoard = 220; // px
+const narrowBoard = 420; // px
 /** What a force does to its bar, for those who can't go by the colour. */
 const forceSigns = { tension: "↔ ", compression: "→← ", idle: "" };
 
@@ -34,6 +49,11 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
   private readonly words: TrussWords;
   /** The length of a force's arrow in px; a low board has no room for long ones. */
   private arrow = 46;
+  /** Texts stand beside their arrows, where a board has no height for them. */
+  private low = false;
+  private narrow = false;
+  /** The pixels at the lower edge that something stands over. */
+  private covered = 0;
   /** The bar that is being drawn. */
   private band: { from: string; to: Point } | null = null;
 
@@ -57,9 +77,40 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
 
   override fit(): void {
     const height = this.root.clientHeight - this.clearance();
-    this.arrow = Math.min(Math.max(0.13 * height, 24), 46);
-    const bottom = signSize * 1.7 + this.arrow + 24;
-    this.frame(boundsOf(this.ed), { top: Math.min(36, 0.12 * height), side: 36, bottom });
+    this.low = height < lowBoard;
+    this.covered = this.clearance();
+    this.narrow = this.root.clientWidth < narrowBoard;
+    this.arrow = Math.min(Math.max(0.13 * height, 20), 46);
+    const bottom = signSize * 1.7 + this.arrow + (this.low ? 8 : 24);
+    const [above, aside] = this.roomForLoads(height - bottom);
+    const top = Math.max(Math.min(36, 0.12 * height), above);
+    this.frame(boundsOf(this.ed), { top, side: Math.max(36, aside), bottom });
+  }
+
+  /** The pixels over and beside the truss into which its loads' arrows reach, as far as can be told yet. */
+  private roomForLoads(height: number): [above: number, aside: number] {
+    const { design } = this.ed;
+    const [x0, y0, x1, y1] = boundsOf(this.ed);
+    const at = this.places();
+    const perPixel = Math.max((y1 - y0) / Math.max(height, 1), (x1 - x0) / this.root.clientWidth);
+    let [above, aside] = [0, 0];
+    for (const { node, fx, fy } of design.loads) {
+      const place = at.get(node);
+      const size = Math.hypot(fx, fy);
+      if (!place || size < 1e-9) continue;
+      const way = this.freeSide(node, [fx, -fy], at) === "before" ? -1 : 1;
+      const [ux, uy] = [(way * fx) / size, (-way * fy) / size];
+      const text = letter * this.words.force(size).length;
+      const free = (metres: number) => (perPixel > 0 ? metres / perPixel : 0);
+      above = Math.max(above, -uy * (this.arrow + (this.low ? 12 : 30)) - free(place[1] - y0));
+      const edge = ux < 0 ? place[0] - x0 : x1 - place[0];
+      if (Math.abs(ux) > 0.7) aside = Math.max(aside, this.arrow + text + 20 - free(edge));
+    }
+    return [above, aside];
+  }
+
+  private places(): Map<string, Point> {
+    return new Map(this.ed.design.nodes.map(({ id, x, y }): [string, Point] => [id, [x, -y]]));
   }
 
   override cursorArea(): readonly [number, number, number, number] {
@@ -203,40 +254,37 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
 
   protected override draw(): void {
     const { vb, ed } = this;
-    const { nodes, members, supports, loads } = ed.design;
-    const at = new Map(nodes.map(({ id, x, y }): [string, Point] => [id, [x, -y]]));
+    const { nodes, members, supports } = ed.design;
+    const at = this.places();
     const state = this.solved;
-    const each = <Item extends { node: string }>(
-      items: readonly Item[],
-      drawn: (item: Item, place: Point) => unknown,
-    ) =>
-      items.map(item => {
-        const place = at.get(item.node);
-        return place ? drawn(item, place) : nothing;
-      });
+    const arrows = this.layOutArrows(at, state);
+    const deformed = state && this.words.showDeformed ? state : null;
+    const scale = deformed && this.scaleText(deformed);
     render(
       svg`
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
           width=${3 * vb.w} height=${3 * vb.h} />
         ${this.drawArea()}
-        ${each(supports, ({ node, type }, place) => this.drawSupport(node, type, place))}
+        ${supports.map(({ node, type }) => {
+          const place = at.get(node);
+          return place ? this.drawSupport(node, type, place) : nothing;
+        })}
         ${members.map(member => this.drawMember(member, at, state))}
-        ${state && this.words.showDeformed ? this.drawDeformed(members, at, state) : nothing}
+        ${deformed ? this.drawDeformed(members, at, deformed) : nothing}
         ${this.drawBand(at)}
-        ${each(loads, ({ node, fx, fy }, place) =>
-          this.drawArrow("load", place, [fx, -fy], this.loadOnFreeSide(node, [fx, -fy], at)),
-        )}
-        ${
-          state
-            ? each(supports, ({ node }, place) => {
-                const { rx, ry } = entryOf(state.reactions, node) ?? { rx: 0, ry: 0 };
-                return this.drawArrow("reaction", place, [rx, -ry], "before");
-              })
-            : nothing
-        }
+        ${scale ? this.drawScale(scale) : nothing}
+        ${arrows.map(arrow => this.drawArrow(arrow))}
         ${this.drawLooseNode(at)}
         ${nodes.map(node => this.drawNode(node))}
-        ${state ? this.drawForces(members, at, state) : nothing}`,
+        ${
+          state
+            ? this.drawForces(members, at, state, [
+                ...arrows.flatMap(({ boxes }) => boxes),
+                ...(scale ? [scale.box] : []),
+              ])
+            : nothing
+        }
+`,
       this.layers.get("truss")!,
     );
   }
@@ -260,14 +308,19 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     const solved = entryOf(state?.members, id);
     const failed = (solved?.utilization ?? 0) > 1;
     const width = this.thickness(area) * (failed ? 1.4 : 1);
-    const line = { x1: a[0], y1: a[1], x2: b[0], y2: b[1] };
-    const bar = (cls: string, stroke: unknown, thick: number) => svg`<line class=${cls}
-      x1=${line.x1} y1=${line.y1} x2=${line.x2} y2=${line.y2} stroke=${stroke}
-      stroke-width=${thick} />`;
+    // a bar that was pushed too hard has bent aside, one that was pulled too hard is torn
+    const bent = state !== null && isBent(state, id);
+    const turn = bent ? `Q${bowPoint(a, b).join(" ")} ` : "L";
+    const torn = failed && !bent ? `${this.px(9)} ${this.px(5)}` : nothing;
     const cls = ["bar", solved && forceClass(solved.force), failed && "failed"].filter(Boolean);
     return svg`
-      ${this.ed.isSelected("member", id) ? bar("halo", nothing, width + this.px(10)) : nothing}
-      <line class=${cls.join(" ")} data-member=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
+      ${
+        this.ed.isSelected("member", id)
+          ? svg`<line class="halo" x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
+              stroke-width=${width + this.px(10)} />`
+          : nothing
+      }
+      <path class=${cls.join(" ")} data-member=${id} d="M${a.join(" ")}${turn}${b.join(" ")}" stroke-dasharray=${torn}
         stroke=${solved ? nothing : this.materialColor(material)} stroke-width=${width} />
       <line class="hit" data-kind="member" data-id=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
         stroke-width=${Math.max(width, this.px(22))} />`;
@@ -290,11 +343,15 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     members: readonly StructureMember[],
     at: ReadonlyMap<string, Point>,
     state: StructureReport,
+    taken: readonly Box[],
   ) {
-    const placed: Box[] = [];
-    const { x: x0, y: y0, w, h } = this.vb;
-    const frame = { x0, y0, x1: x0 + w, y1: y0 + h };
-    const bars = members.flatMap(({ a, b }) => alongBar(at.get(a), at.get(b), this.px(4)));
+    const placed = [...taken];
+    const frame = this.seen;
+    const bent = members.filter(({ id }) => isBent(state, id));
+    const bars = [
+      ...this.trussBoxes(at),
+      ...bent.flatMap(({ a, b }) => alongBow(at.get(a), at.get(b), this.px(6))),
+    ];
     return members.map(({ id, a: from, b: to, area }) => {
       const [a, b] = [at.get(from), at.get(to)];
       const solved = entryOf(state.members, id);
@@ -303,30 +360,36 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       if (length < this.px(58)) return nothing;
       const kind = forceClass(solved.force);
       const text = forceSigns[kind] + this.words.force(solved.force);
-      const [width, height] = [this.px(7.2 * text.length), this.px(14)];
+      const [width, height] = [this.px(letter * text.length), this.px(14)];
       const [nx, ny] = [(b[1] - a[1]) / length, (a[0] - b[0]) / length];
       // so far from the bar that the text's box just clears it
       const off =
         (Math.abs(nx) * width + Math.abs(ny) * height) / 2 + this.thickness(area) / 2 + this.px(2);
+      // a text at the edge may come a little nearer to its bar, so as not to be cut off
+      const inside = (x: number) => {
+        const [low, high] = [frame.x0 + width / 2, frame.x1 - width / 2];
+        const held = Math.min(Math.max(x, low), high);
+        return Math.abs(held - x) < this.px(14) ? held : x;
+      };
+      const [bowX, bowY] = isBent(state, id) ? bowPoint(a, b) : a;
+      const aside = ((bowX - a[0]) * nx + (bowY - a[1]) * ny) / 2;
+      // on the other side of a bent bar the text would seem to be another's
+      const sides = aside !== 0 ? [Math.sign(aside)] : ny < 0 ? [1, -1] : [-1, 1];
       const places = [0.5, 0.36, 0.64].flatMap(share =>
-        (ny < 0 ? [1, -1] : [-1, 1]).map(
-          (side): Point => [
-            a[0] + (b[0] - a[0]) * share + nx * off * side,
-            a[1] + (b[1] - a[1]) * share + ny * off * side,
-          ],
-        ),
+        sides.map((side): Point => {
+          const away = off * side + aside * 1.1;
+          return [
+            inside(a[0] + (b[0] - a[0]) * share + nx * away),
+            a[1] + (b[1] - a[1]) * share + ny * away,
+          ];
+        }),
       );
-      const boxes = places.map(([x, y]) => ({
-        x0: x - width / 2,
-        y0: y - height / 2,
-        x1: x + width / 2,
-        y1: y + height / 2,
-      }));
+      const boxes = places.map(place => boxAround(place, width / 2, height / 2));
       const best = chooseLabelBox(boxes, [...placed, ...placed, ...bars], frame);
       const [place, box] = [places[best], boxes[best]];
-      if (!place || !box || placed.some(other => overlap(box, other) > 0.1 * width * height)) {
-        return nothing;
-      }
+      const size = width * height;
+      if (!place || !box || placed.some(other => overlap(box, other) > 0.1 * size)) return nothing;
+      if (bars.reduce((sum, bar) => sum + overlap(box, bar), 0) > 0.4 * size) return nothing;
       placed.push(box);
       return svg`<text class="force-label answer ${kind}" x=${place[0]} y=${place[1] + this.px(4.5)}
         text-anchor="middle" font-size=${this.px(13)}>${text}</text>`;
@@ -345,15 +408,37 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       const { dx, dy } = entryOf(state.nodes, id) ?? { dx: 0, dy: 0 };
       return place && [place[0] + k * dx, place[1] - k * dy];
     };
-    const { x, y } = this.vb;
-    return svg`${members.map(({ a, b }) => {
+    return members.map(({ a, b }) => {
       const [p, q] = [moved(a), moved(b)];
       return p && q
         ? svg`<line class="deformed" x1=${p[0]} y1=${p[1]} x2=${q[0]} y2=${q[1]} />`
         : nothing;
-    })}
-      <text class="scale-label" x=${x + this.px(12)} y=${y + this.px(22)} font-size=${this.px(13)}
-      >${this.words.scaleLabel(k)}</text>`;
+    });
+  }
+
+  /** The part of the board that is seen; something may stand over its lower edge. */
+  private get seen(): Box {
+    const { x: x0, y: y0, w, h } = this.vb;
+    return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
+  }
+
+  /** How much the deformed shape exaggerates, in a corner; in two lines where there is little room. */
+  private scaleText({ deformationScale }: StructureReport): { lines: string[]; box: Box } | null {
+    if (!(deformationScale > 0)) return null;
+    const text = this.words.scaleLabel(deformationScale);
+    const lines = this.narrow ? wrapText(text, Math.ceil(text.length / 2) + 2) : [text];
+    const longest = Math.max(...lines.map(line => line.length));
+    const { x0, y0 } = this.seen;
+    const [left, top] = [x0 + this.px(12), y0 + this.px(10)];
+    const [right, bottom] = [left + this.px(letter * longest), top + this.px(15 * lines.length)];
+    return { lines, box: { x0: left, y0: top, x1: right, y1: bottom } };
+  }
+
+  private drawScale({ lines, box: { x0, y0 } }: { lines: readonly string[]; box: Box }) {
+    return svg`<text class="scale-label" font-size=${this.px(13)}>${lines.map(
+      (line, i) =>
+        svg`<tspan x=${x0} y=${y0 + this.px(12 + 15 * i)}>${line}${i < lines.length - 1 ? " " : ""}</tspan>`,
+    )}</text>`;
   }
 
   private drawSupport(node: string, type: SupportType, [x, y]: Point) {
@@ -392,8 +477,8 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     return leaning < 0 ? -1 : 1;
   }
 
-  /** A load pushes on its node from before it, unless a bar stands there and none beyond. */
-  private loadOnFreeSide(
+  /** A force pushes on its node from before it, unless a bar stands there and none beyond. */
+  private freeSide(
     node: string,
     [fx, fy]: Point,
     at: ReadonlyMap<string, Point>,
@@ -407,15 +492,49 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       const [dx, dy] = [other[0] - place[0], other[1] - place[1]];
       return [(dx * fx + dy * fy) / (Math.hypot(dx, dy) * size || 1)];
     });
-    const supported = this.ed.supportOf(node) !== undefined;
-    return along.some(cos => cos < -0.85) && !along.some(cos => cos > 0.85) && !supported
-      ? "beyond"
-      : "before";
+    return along.some(cos => cos < -0.85) && !along.some(cos => cos > 0.85) ? "beyond" : "before";
   }
 
-  private drawArrow(kind: "load" | "reaction", place: Point, force: Point, side: string) {
+  private layOutArrows(at: ReadonlyMap<string, Point>, state: StructureReport | null): Arrow[] {
+    const { loads, supports } = this.ed.design;
+    const forces = [
+      ...loads.map(({ node, fx, fy }) => ({ kind: "load" as const, node, fx, fy })),
+      ...(state ? supports : []).map(({ node }) => {
+        const { rx: fx, ry: fy } = entryOf(state?.reactions, node) ?? { rx: 0, ry: 0 };
+        return { kind: "reaction" as const, node, fx, fy };
+      }),
+    ];
+    const taken = this.trussBoxes(at);
+    return forces.flatMap(({ kind, node, fx, fy }) => {
+      const place = at.get(node);
+      if (!place || Math.hypot(fx, fy) < 1e-9) return [];
+      const force: Point = [fx, -fy];
+      // a load on a support leaves the room beyond it to the reaction
+      const held = kind === "load" && this.ed.supportOf(node) !== undefined;
+      const side = held ? "before" : this.freeSide(node, force, at);
+      const arrow = this.layOutArrow(kind, place, force, side, taken);
+      taken.push(...arrow.boxes);
+      return [arrow];
+    });
+  }
+
+  /** Small boxes along the bars and around the nodes, for texts to keep clear of them. */
+  private trussBoxes(at: ReadonlyMap<string, Point>): Box[] {
+    const bars = this.ed.design.members;
+    return [
+      ...bars.flatMap(({ a, b }) => alongBar(at.get(a), at.get(b), this.px(4))),
+      ...[...at.values()].map(([x, y]) => boxAround([x, y], this.px(8), this.px(8))),
+    ];
+  }
+
+  private layOutArrow(
+    kind: Arrow["kind"],
+    place: Point,
+    force: Point,
+    side: "before" | "beyond",
+    taken: readonly Box[],
+  ): Arrow {
     const size = Math.hypot(...force);
-    if (size < 1e-9) return nothing;
     const [ux, uy] = [force[0] / size, force[1] / size];
     const length = this.px(this.arrow);
     const gap = this.px(kind === "reaction" ? signSize * 1.55 : 8);
@@ -425,18 +544,43 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       place[0] + ux * (tip - way) - uy * aside,
       place[1] + uy * (tip - way) + ux * aside,
     ];
-    const [end, start, neck] = [along(0), along(length), along(this.px(9))];
-    const head = [end, along(this.px(11), this.px(5.5)), along(this.px(11), -this.px(5.5))];
-    const label = side === "beyond" ? along(-this.px(10)) : along(length + this.px(8));
-    const level = Math.abs(ux) > 0.7;
-    const anchor = level ? (label[0] < place[0] ? "end" : "start") : "middle";
-    const drop = level ? this.px(4) : label[1] > place[1] ? this.px(9) : 0;
+    const [end, start] = [along(0), along(length)];
+    const text = this.words.force(size);
+    const [rx, ry] = [this.px((letter * text.length) / 2), this.px(7)];
+    // at the end that is away from the node, or beside the arrow
+    const [farX, farY] = side === "beyond" ? along(-this.px(4)) : along(length + this.px(4));
+    const away = side === "beyond" ? 1 : -1;
+    const [x, y] = along(length / 2);
+    const spots: Point[] =
+      Math.abs(ux) > 0.7
+        ? [[farX + away * Math.sign(ux) * rx, farY]]
+        : [
+            ...[0, 0.6, -0.6].map(
+              (aside): Point => [farX + aside * rx, farY + away * Math.sign(uy) * ry],
+            ),
+            [x + this.px(7) + rx, y],
+            [x - this.px(7) - rx, y],
+          ];
+    const boxes = spots.map(spot => boxAround(spot, rx, ry));
+    const best = chooseLabelBox(boxes, taken, this.seen);
+    const box = boxes[best]!;
+    const hidden = taken.reduce((sum, other) => sum + overlap(box, other), 0) > 1.2 * rx * ry;
+    return {
+      ...{ kind, start, neck: along(this.px(9)), label: spots[best]! },
+      // the card of the node tells of a reaction without room; a load is what the task is about
+      text: hidden && kind === "reaction" && this.scale < 45 ? "" : text,
+      head: [end, along(this.px(11), this.px(5.5)), along(this.px(11), -this.px(5.5))],
+      boxes: [box, ...alongBar(start, end, this.px(5))],
+    };
+  }
+
+  private drawArrow({ kind, start, neck, head, text, label }: Arrow) {
     return svg`<g class=${kind}>
       <line x1=${start[0]} y1=${start[1]} x2=${neck[0]} y2=${neck[1]} />
       <path d="M${head.map(point => point.join(" ")).join("L")}Z" />
       <text class="force-label ${kind === "reaction" ? "answer" : ""}" x=${label[0]}
-        y=${label[1] + drop} text-anchor=${anchor} font-size=${this.px(13)}
-      >${this.words.force(size)}</text>
+        y=${label[1] + this.px(4.5)} text-anchor="middle" font-size=${this.px(13)}
+      >${text}</text>
     </g>`;
   }
 
@@ -512,6 +656,20 @@ function boundsOf({
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
+const isBent = ({ issues }: StructureReport, id: string) =>
+  issues.some(({ code, member }) => code === "buckling" && member === id);
+
+/** The control point of a bar that has bent, to the right or upwards. */
+function bowPoint(a: Point, b: Point): Point {
+  const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
+  const side = (Math.abs(dx) > Math.abs(dy) ? -dx : -dy) > 0 ? 0.24 : -0.24;
+  return [(a[0] + b[0]) / 2 - dy * side, (a[1] + b[1]) / 2 + dx * side];
+}
+
+const boxAround = ([x, y]: Point, rx: number, ry: number): Box => ({
+  ...{ x0: x - rx, y0: y - ry, x1: x + rx, y1: y + ry },
+});
+
 /** Small boxes that stand for a bar where labels look for room. */
 function alongBar(a: Point | undefined, b: Point | undefined, size: number): Box[] {
   if (!a || !b) return [];
@@ -521,7 +679,29 @@ function alongBar(a: Point | undefined, b: Point | undefined, size: number): Box
   });
 }
 
+/** The same for the middle part of a bent bar. */
+function alongBow(a: Point | undefined, b: Point | undefined, size: number): Box[] {
+  if (!a || !b) return [];
+  const turn = bowPoint(a, b);
+  return [0.3, 0.4, 0.5, 0.6, 0.7].map(t => {
+    const at = (i: 0 | 1) => (1 - t) * (1 - t) * a[i] + 2 * t * (1 - t) * turn[i] + t * t * b[i];
+    return boxAround([at(0), at(1)], size, size);
+  });
+}
+
 function forceClass(force: number): "tension" | "compression" | "idle" {
   if (force > noForce) return "tension";
   return force < -noForce ? "compression" : "idle";
+}
+
+/** Breaks a text at its blanks into lines of so many letters. */
+function wrapText(text: string, letters: number): string[] {
+  const lines: string[] = [];
+  for (const word of text.split(" ")) {
+    const last = lines.at(-1);
+    if (last !== undefined && last.length + 1 + word.length <= letters) {
+      lines[lines.length - 1] = `${last} ${word}`;
+    } else lines.push(word);
+  }
+  return lines;
 }

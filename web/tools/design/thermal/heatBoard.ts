@@ -405,7 +405,7 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
       const text = words.watts(flow);
       const [rx, ry] = [(letterWidth * font * text.length) / 2, 0.55 * font];
       const [nx, ny] = [-line.along[1], line.along[0]];
-      const off = 0.5 * unit + Math.abs(nx) * rx + Math.abs(ny) * ry;
+      const off = 0.45 * unit + this.px(11) + Math.abs(nx) * rx + Math.abs(ny) * ry;
       const side = nx + 0.5 * -ny >= 0 ? 1 : -1;
       const places = [side, -side].flatMap(way =>
         [0, 0.25, -0.25].map((share): Point => {
@@ -484,14 +484,18 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     substance: string,
   ) {
     const width = x1 - x0 - this.px(4);
-    const small = this.size(0.27, 10, 16);
+    const usual = this.size(0.27, 10, 16);
     const large = Math.min(
       this.size(0.42, 15, 26),
       width / (letterWidth * temperature.text.length),
     );
-    const letters = Math.floor(width / (letterWidth * small));
     const room = y1 - y0 - this.px(8);
-    const rows = 2.4 * small + 1.2 * large <= room ? 2 : 1;
+    const rows = 2.4 * usual + 1.2 * large <= room ? 2 : 1;
+    // a name that nearly fits is written a little smaller, not cut
+    const longest = rows === 1 ? name.length : longestWord(name);
+    const fitting = Math.max(width / (letterWidth * longest), this.px(8.5));
+    const small = Math.min(usual, fitting);
+    const letters = Math.floor(width / (letterWidth * small) + 0.01);
     const lines = [
       ...(this.isTiny ? [] : wrapped(name, letters, rows)).map(text => ({
         text,
@@ -587,6 +591,8 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     };
   }
 }
+
+const longestWord = (text: string) => Math.max(...text.split(" ").map(word => word.length), 1);
 
 /** A colour mixed with white; strength 1 leaves it as it is. */
 const tinted = ([r, g, b]: Rgb, strength: number): Rgb => {
