@@ -3,7 +3,7 @@ import type { LabApp } from "./app.ts";
 
 /** A diagram on a narrow stage leaves room for the view buttons under it. */
 const narrowStage = 560;
-/** From this width on, the results strip stands inside the 3D view. */
+/** From this width on, the 3D view keeps room for the results before there are any. */
 const wideCanvas = 700;
 
 /** Fits the 3D view between the editor's tools, the results and the edges of the stage. */
@@ -41,9 +41,19 @@ export function resize(app: LabApp): void {
     legend.width > 0 && onRight ? area.right - legend.left : 0,
   );
   const measured = (app.pack?.experiment.measurements.length ?? 0) > 0;
-  if (app.building || width - end <= wideCanvas || !measured) view.setBottomInset(clearance);
-  else if (strip.offsetHeight > 0) view.setBottomInset(strip.offsetHeight + 16);
-  else view.setBottomInset((app.classroom?.on ? 6.6 : 4.8) * rem);
+  let covered = clearance;
+  if (!app.building && measured) {
+    if (strip.offsetHeight > 0) covered = strip.offsetHeight + 16;
+    else if (width - end > wideCanvas) covered = (app.classroom?.on ? 6.6 : 4.8) * rem;
+  }
+  view.setBottomInset(covered, coveredAbove(area));
+}
+
+/** The height that the view buttons take of the stage, where they are in the way of a tall model. */
+function coveredAbove(stage: DOMRect): number {
+  const bar = byId("viewbar").getBoundingClientRect();
+  const above = bar.height > 0 && bar.bottom < stage.top + stage.height / 2;
+  return above && bar.width > stage.width / 4 ? bar.bottom - stage.top : 0;
 }
 
 /** Whether the variable changed. */

@@ -55,6 +55,7 @@ export class StageCameras {
   private fitPortrait = false;
   private grownAt = 0;
   private bottomInset = 0;
+  private topInset = 0;
   private sideInsets = { left: 0, right: 0 };
   /** The distance from the eye to the target at the last framing. */
   private baseDistance = 8;
@@ -179,6 +180,7 @@ export class StageCameras {
       tanVertical,
       tanHorizontal: (tanVertical * this.width) / this.height,
       inset: Math.min(0.4, this.bottomInset / this.height),
+      top: Math.min(0.2, this.topInset / this.height),
       left: Math.min(0.3, this.sideInsets.left / this.width),
       right: Math.min(0.3, this.sideInsets.right / this.width),
     };
@@ -245,9 +247,10 @@ export class StageCameras {
     this.refit();
   }
 
-  setBottomInset(pixels: number): void {
-    if (Math.abs(pixels - this.bottomInset) < 1) return;
-    this.bottomInset = pixels;
+  setHeightInsets(top: number, bottom: number): void {
+    if (Math.abs(top - this.topInset) < 1 && Math.abs(bottom - this.bottomInset) < 1) return;
+    this.topInset = top;
+    this.bottomInset = bottom;
     if (this.automatic) this.refit();
   }
 

@@ -6,6 +6,8 @@ export interface Lens {
   tanHorizontal: number;
   /** The share of the height at the bottom that something else covers. */
   inset: number;
+  /** The share of the height at the top that something else covers. */
+  top?: number;
   /** The shares of the width that something else covers on the left and on the right. */
   left: number;
   right: number;
@@ -97,7 +99,7 @@ export function tightFit(bounds: Box3, direction: Vector3, lens: Lens): Fit {
   const centre = bounds.getCenter(new Vector3());
   const rightSide = (lens.tanHorizontal * (1 - 2 * lens.right)) / margin;
   const leftSide = (lens.tanHorizontal * (1 - 2 * lens.left)) / margin;
-  const top = lens.tanVertical / margin;
+  const top = (lens.tanVertical * (1 - 2 * (lens.top ?? 0))) / margin;
   const bottom = (lens.tanVertical * (1 - 2 * lens.inset)) / margin;
 
   // how far each plane of the view frustum must move out to include every corner
@@ -146,14 +148,14 @@ export function levelFit(bounds: Box3, direction: Vector3, lens: Lens): LevelFit
   const across = Math.max(...offsets.map(offset => offset.dot(right)));
   const upward = Math.max(...offsets.map(offset => offset.dot(up)));
   const half = Math.max(
-    (upward * margin) / (1 - lens.inset),
+    (upward * margin) / (1 - lens.inset - (lens.top ?? 0)),
     (across * margin) / (aspect * (1 - lens.left - lens.right)),
     0.001,
   );
   // centres the box in the uncovered part of the canvas
   const target = centre
     .addScaledVector(right, (lens.right - lens.left) * half * aspect)
-    .addScaledVector(up, -lens.inset * half);
+    .addScaledVector(up, ((lens.top ?? 0) - lens.inset) * half);
   return { target, half };
 }
 

@@ -325,9 +325,9 @@ export class View3D {
     this.cameras.reset();
   }
 
-  /** The height in pixels that something covers at the bottom of the canvas. */
-  setBottomInset(pixels: number): void {
-    this.cameras.setBottomInset(pixels);
+  /** The heights in pixels that something covers at the bottom and at the top of the canvas. */
+  setBottomInset(pixels: number, top = 0): void {
+    this.cameras.setHeightInsets(top, pixels);
   }
 
   /** The widths in pixels that something covers at the sides of the canvas. */
