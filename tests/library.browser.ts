@@ -25,6 +25,15 @@ test("a direction has its own address and step in the history", async ({ page })
   await expect(page.getByRole("heading", { name: "Build it. Run it. See why." })).toBeVisible();
 });
 
+test("the library has the whole page, whatever a lesson under it needs", async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 });
+  await openLesson(page, "smart-alarm");
+  await page.locator("#btnLibrary").click();
+  const box = await page.locator("#empty").boundingBox();
+  expect(Math.round((box?.y ?? 0) + (box?.height ?? 0))).toBe(740);
+  expect(box?.width).toBe(360);
+});
+
 test("the library over an open lesson closes with Escape", async ({ page }) => {
   await openLesson(page, "free-fall");
   await page.locator("#btnLibrary").click();

@@ -98,3 +98,61 @@ test("the teacher has the lesson's examples checked on the device", async ({ pag
   await expect(page.locator("#teacherStatus")).toHaveText(/reproduced (\d+) of \1\.$/);
   await expect(page.locator("#teacherBody li.ok").first()).toHaveText(/^✓ /);
 });
+
+test("a lesson that opens for building leads to the experiment that its steps are about", async ({
+  page,
+}) => {
+  await openLesson(page, "circuit-basics");
+  await page.locator("#bStart").click();
+  await expect(page.locator("#status")).toHaveClass("error");
+  await page.locator("#tabTask").click();
+  await page.locator("#lessonCard").getByRole("button", { name: "Guided board" }).click();
+  await expect(page.locator("#modeGuided")).toHaveAttribute("aria-pressed", "true");
+  await expect(page.locator("#status")).toHaveText("");
+  await expect(page.locator("#lessonReady")).toBeHidden();
+  await expect(page.locator("#steps")).toBeVisible();
+});
+
+test("another language reaches what was said before, and the names on a board", async ({
+  page,
+}) => {
+  await openLesson(page, "pcb-first-board");
+  const status = page.locator("#status");
+  const russian = async () => {
+    await page.locator("#btnLang").click();
+    await page.locator("dialog[open]").getByText("Русский").first().click();
+    await expect(page.locator("#modeBuild")).toHaveText("Сборка");
+    await page.locator("#langDone").click();
+  };
+  const letter = { name: "letter.txt", mimeType: "text/plain", buffer: Buffer.from("Dear Sir") };
+  await page.locator("#file").setInputFiles(letter);
+  await expect(status).toHaveClass("error");
+  const refusal = await status.textContent();
+  await russian();
+  await expect(status).toHaveClass("error");
+  await expect(status).not.toHaveText(refusal ?? "");
+  await expect(status).toHaveText(/[а-я]{4}/);
+  await expect(page.locator("#editor .part-name").first()).toHaveText(/^[А-Я]/);
+});
+
+test("experiments and editors of every kind take each other's place, again and again", async ({
+  page,
+}) => {
+  await openLesson(page, "smart-alarm");
+  for (const lesson of ["circuit-basics", "pcb-first-board", "four-bar", "smart-alarm"]) {
+    const file = page.locator(`#samples option[value^="${lesson}-"]`);
+    await page.locator("#samples").evaluate(
+      (list: HTMLSelectElement, value) => {
+        list.value = value ?? "";
+        list.dispatchEvent(new Event("change"));
+      },
+      await file.getAttribute("value"),
+    );
+    await expect(page).toHaveURL(new RegExp(`lesson=${lesson}`));
+    for (const mode of ["#modeGuided", "#modeBuild", "#modeGuided", "#modeBuild"]) {
+      await page.locator(mode).click();
+      await expect(page.locator(mode)).toHaveAttribute("aria-pressed", "true");
+    }
+    await expect(page.locator("#editorBar #tUndo")).toHaveCount(1);
+  }
+});

@@ -85,6 +85,23 @@ test("all four tasks are solved by hand", async ({ page }) => {
     .toBeGreaterThan(9);
 });
 
+test("every mark on the field has a line of its own width, however large the field is drawn", async ({
+  page,
+}) => {
+  await openLesson(page, "robotics-own-robot");
+  await expect(page.locator("#robotSvg .sensor-ray")).toHaveCount(1);
+  const thick = await page.locator("#robotSvg").evaluate(board =>
+    [...board.querySelectorAll<SVGGraphicsElement>("line, polyline, path, rect, circle")]
+      .filter(mark => {
+        const { stroke, strokeWidth, vectorEffect } = getComputedStyle(mark);
+        const scale = vectorEffect === "non-scaling-stroke" ? 1 : (mark.getScreenCTM()?.a ?? 1);
+        return stroke !== "none" && Number.parseFloat(strokeWidth) * scale > 40;
+      })
+      .map(mark => mark.getAttribute("class")),
+  );
+  expect(thick).toEqual([]);
+});
+
 test.describe("by touch on a phone", () => {
   test.use({ viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true });
 

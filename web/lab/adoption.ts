@@ -121,8 +121,11 @@ function setSpeed(app: LabApp, speed: number, fromLesson: boolean): void {
 function uncoverLesson(app: LabApp): boolean {
   const library = byId("empty");
   const leaving = library.contains(document.activeElement);
+  const { classList } = document.body;
+  // without the welcome the library is shorter, and the place in it another
+  if (classList.contains("home") && !classList.contains("library-browsing")) library.scrollTop = 0;
   library.hidden = true;
-  document.body.classList.remove("home");
+  classList.remove("home");
   libraryShown(app, false);
   setHidden(byId("viewbar"), !app.view);
   return leaving;

@@ -41,7 +41,7 @@ import type { LessonSheet } from "./panel/sheet.ts";
 import type { ReferenceView } from "./reference/contract.ts";
 import { runState, timed } from "./running.ts";
 import { SavedWork } from "./savedWork.ts";
-import { fail, type Said, setStatus, setStatusFile, tell } from "./status.ts";
+import { fail, type Said, setStatus, setStatusFile, type Telling, tell } from "./status.ts";
 
 /** What the panel shows of the open lesson. */
 export class PanelState {
@@ -173,14 +173,14 @@ export class LabApp {
     return this.lesson?.guided.fromCase;
   }
 
-  setStatus = (text: string, refused?: boolean) => setStatus(this, text, refused);
+  setStatus = (text: Telling, refused?: boolean) => setStatus(this, text, refused);
   setStatusFile = (label: string, fileName: string) => setStatusFile(this, label, fileName);
   /** Takes a refusal away that no longer holds. */
   clearError = () => {
     if (this.said.refused) this.setStatus("");
   };
   tell = (text: string, kind?: ToastKind) => tell(this, text, kind);
-  fail = (error: PackProblem, text?: string) => fail(this, error, text);
+  fail = (error: PackProblem, text?: () => string) => fail(this, error, text);
 
   ensureLanguage = (tag: string) => ensureLanguage(labTexts, tag);
   translate = () => translate(this);

@@ -133,6 +133,7 @@ function wireStage(app: LabApp): void {
   onClick("vEdit", () => showEditor(app, true));
   onClick("modeBuild", () => setMode(app, "build"));
   onClick("modeGuided", () => setMode(app, "guided"));
+  onClick("lessonReady", () => setMode(app, "guided"));
   onClick("lessonDir", () => {
     const entry = app.entryNow();
     if (!entry) return;

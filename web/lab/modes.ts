@@ -14,6 +14,8 @@ export async function setMode(app: LabApp, asked: LessonMode): Promise<void> {
   const { lesson } = app;
   if (!lesson?.editor || asked === lesson.mode) return;
   leaveMode(app);
+  // what was said of the learner's design doesn't hold for the experiment
+  app.setStatus("");
   enterMode(app, lesson, asked);
   app.translate();
   app.work.markChanged();

@@ -88,8 +88,8 @@ export async function openSample(
   try {
     const response = await fetch(`${labBasePath}packs/${file}`);
     if (!response.ok && response.headers.has("x-vornalis-offline")) {
-      const message = labText(app.lang, "off_lessonMissing");
-      app.fail({ code: "LESSON_NOT_KEPT", message, where: file }, message);
+      const missing = () => labText(app.lang, "off_lessonMissing");
+      app.fail({ code: "LESSON_NOT_KEPT", message: missing(), where: file }, missing);
       return;
     }
     if (!response.ok) throw new Error(`HTTP ${response.status}`);

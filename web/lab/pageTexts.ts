@@ -11,6 +11,7 @@ import { fillSamples } from "./catalog.ts";
 import { fitHeader } from "./layout.ts";
 import { buildParamUi } from "./panel/parameters.ts";
 import { buildReadoutRows } from "./panel/readouts.ts";
+import { translateStatus } from "./status.ts";
 import { renderTeacher } from "./teacher.ts";
 
 /** The texts that stand on the page whatever it shows. */
@@ -67,6 +68,7 @@ const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
 export function languageChoice(app: LabApp): (choice: string) => Promise<void> {
   return languageChooser(labTexts, (tag, loaded) => {
     app.lang = tag;
+    translateStatus(app);
     app.translate();
     if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
   });

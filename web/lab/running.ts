@@ -207,7 +207,7 @@ export function guard(app: LabApp, action: () => void): boolean {
     if (!(error instanceof VornError)) throw error;
     if (app.session?.state === "running") app.session.stop();
     app.runRefusals++;
-    app.setStatus(refusalText(app, error), true);
+    app.setStatus(() => refusalText(app, error), true);
     return false;
   }
 }

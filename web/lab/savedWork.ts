@@ -119,10 +119,10 @@ export class SavedWork {
       const message = messageOf(error);
       saves.fail(revision, message);
       if (automatic) {
-        app.setStatus(text("autosaveFailed") + message, true);
+        app.setStatus(() => text("autosaveFailed") + message, true);
       } else {
         const problem = { code: "SAVE_FAILED", message, where: this.storeName };
-        app.fail(problem, text("saveFailed") + message);
+        app.fail(problem, () => text("saveFailed") + message);
       }
     }
     this.renderSaveState();
@@ -275,8 +275,13 @@ export function currentProject(app: LabApp): ProjectRecord {
 
 function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {
   const problem = { ...problemOf(error, code, where), where };
-  const reason = error instanceof VornError ? errorText(app.lang, problem.code) : problem.message;
-  app.fail(problem, labText(app.lang, "loadFailed") + reason);
+  app.fail(problem, () => {
+    const known = error instanceof VornError;
+    return (
+      labText(app.lang, "loadFailed") +
+      (known ? errorText(app.lang, problem.code) : problem.message)
+    );
+  });
 }
 
 /** A name for a file about the open lesson: which lesson, and when. */

@@ -7,19 +7,35 @@ import { showToast, type ToastKind } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
 import { openFiles } from "./controls.ts";
 
+/** A text, or what writes it in the language that the page has then. */
+export type Telling = string | (() => string);
+
 /** What the status line says. */
 export interface Said {
   text: string;
+  /** Writes the text anew. */
+  again?: () => string;
   /** The last action was refused, and the text says why. */
   refused: boolean;
 }
 
 /** Shows a message in the status line. */
-export function setStatus(app: LabApp, text: string, refused = false): void {
-  app.said = { text, refused };
+export function setStatus(app: LabApp, telling: Telling, refused = false): void {
+  const spoken = typeof telling === "function";
+  const text = spoken ? telling() : telling;
+  app.said = { text, refused, ...(spoken && { again: telling }) };
   const line = byId("status");
   setText(line, text);
   line.className = refused ? "error" : "";
+}
+
+/**
+ * The page has another language now. What can be said in it is said again; the rest told of a moment
+ * that has passed, or stands in the editor's cards as well.
+ */
+export function translateStatus(app: LabApp): void {
+  const { again, refused } = app.said;
+  app.setStatus(again ?? "", again && refused);
 }
 
 /** "Label: file name", the name kept from translation and from right-to-left order. */
@@ -52,12 +68,13 @@ export function tell(app: LabApp, text: string, kind?: ToastKind): void {
 }
 
 /** Shows that an import, a save or an export was refused; the package check has the details. */
-export function fail(app: LabApp, error: PackProblem, text?: string): void {
+export function fail(app: LabApp, error: PackProblem, text?: () => string): void {
   app.imports.rejected++;
   app.imports.lastError = error;
-  const shown = text ?? `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
-  app.setStatus(shown, true);
-  say(app, shown, "bad", true);
+  const importFailed = () =>
+    `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
+  app.setStatus(text ?? importFailed, true);
+  say(app, app.said.text, "bad", true);
   app.renderReport();
   byId<HTMLDetailsElement>("reportCard").open = true;
 }

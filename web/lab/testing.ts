@@ -3,6 +3,7 @@ import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
 import { LabApp } from "./app.ts";
+import type { Telling } from "./status.ts";
 
 /** Stands for whatever the page has under an id. */
 function element() {
@@ -53,12 +54,12 @@ export function pagelessLab(store = new MemoryStore()) {
     ...{ translate: nothing, refreshUi: nothing, renderFlow: nothing, resize: nothing },
     ...{ syncParamInputs: nothing, renderReport: nothing, writeAddress: nothing },
     ensureLanguage: async () => true,
-    setStatus: (text: string) => said.push(text),
+    setStatus: (text: Telling) => said.push(typeof text === "function" ? text() : text),
     setStatusFile: (label: string, name: string) => said.push(`${label}: ${name}`),
     tell: (text: string) => said.push(text),
-    fail: (error: PackProblem, text = error.code) => {
+    fail: (error: PackProblem, text = () => error.code) => {
       app.imports.lastError = error;
-      said.push(text);
+      said.push(text());
     },
     library: { forPack: async () => [], put: async () => {}, remove: async () => {} },
     sheet: { show: nothing },

@@ -31,7 +31,10 @@ export async function importTranslation(
     translation = loadLessonTranslation(bytes, ownPack(lesson)).translation;
   } catch (error) {
     const problem = { ...problemOf(error, "TRANSLATION_INVALID", name), where: name };
-    app.fail(problem, `${labText(app.lang, "trRejected")}: ${errorText(app.lang, problem.code)}`);
+    app.fail(
+      problem,
+      () => `${labText(app.lang, "trRejected")}: ${errorText(app.lang, problem.code)}`,
+    );
     return false;
   }
   const { locale } = translation;

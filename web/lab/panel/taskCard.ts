@@ -52,6 +52,9 @@ function renderNotes({ pack, lang, building, editor }: LabApp): void {
   setHidden(buildNote, !building);
   const ready = labText(lang, editor?.guidedKey ?? "modeGuided");
   setText(buildNote, labText(lang, "task_buildNote", { ready }));
+  // the steps below the note are the experiment's, and lead on from there
+  setHidden(byId("lessonReady"), !building);
+  setText(byId("lessonReady"), ready);
 
   const locale = pack && pickPackLocale(pack, lang);
   const foreign =

@@ -233,8 +233,15 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     setHidden(byId("chartCard"), true);
   }
 
-  /** Draws the tools and cards anew with the next picture, once for all that changes before it. */
   translate(): void {
+    if (!this.mounted) return;
+    // parts and states have their names on the board
+    this.panel.editor?.render();
+    this.draw();
+  }
+
+  /** Draws the tools and cards anew with the next picture, once for all that changes before it. */
+  private drawSoon(): void {
     if (!this.mounted || this.redraw !== 0) return;
     this.redraw = requestAnimationFrame(() => this.draw());
   }
@@ -361,7 +368,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   /** Something about the editing has changed, or a drag has moved a part of the design. */
   private adjusted(): void {
     if (this.model.dragging) this.showReport();
-    this.translate();
+    this.drawSoon();
   }
 
   private changed(): void {
@@ -372,7 +379,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     }
     clearTimeout(this.pieces);
     this.showReport();
-    this.translate();
+    this.drawSoon();
     this.hostApi.saveSoon();
     if (!this.mounted) return;
     this.analyseSoon.soon();
@@ -402,7 +409,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
         return;
       }
       this.showReport();
-      this.translate();
+      this.drawSoon();
     };
     go();
   }
@@ -420,7 +427,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       this.say("lb_solved", { title: titles.join(", ") });
       this.hostApi.saveSoon();
     }
-    this.translate();
+    this.drawSoon();
     return met.length > 0;
   }
 
@@ -480,7 +487,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.checkedText = designText(this.model.design);
     this.showReport();
     this.tell(this.engineText(code, message), true);
-    this.translate();
+    this.drawSoon();
   }
 
   private forgetRun(): void {
@@ -491,7 +498,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   clearRun(): void {
     this.forgetRun();
     this.showReport();
-    this.translate();
+    this.drawSoon();
   }
 
   afterFrame(session: RunSession): void {
@@ -505,7 +512,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     if (moment === this.drawnMoment) return;
     this.drawnMoment = moment;
     this.showReport();
-    this.translate();
+    this.drawSoon();
   }
 
   // The 3D view
@@ -558,7 +565,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     analyse: () => {
       const { error } = (this.analysisNow ?? this.newAnalysis()).finish();
       this.showReport();
-      this.translate();
+      this.drawSoon();
       return error;
     },
   };

@@ -30,8 +30,6 @@ const groups: readonly (readonly [titleKey: string, types: readonly LogicPartTyp
 /** The buttons over the board: the parts that can be had, and what can be done. */
 export class LogicTools {
   private readonly pull: TrayPull;
-  /** Other drawings put their own tools into the bar, so what is drawn there hangs on this node. */
-  private readonly end = document.createComment("");
 
   constructor(
     private readonly bar: HTMLElement,
@@ -40,7 +38,6 @@ export class LogicTools {
     private readonly texts: LogicTexts,
     private readonly actions: LogicToolActions,
   ) {
-    bar.replaceChildren(this.end);
     bar.classList.add("logic-tools");
     this.pull = new TrayPull(board, {
       take: item => {
@@ -52,7 +49,8 @@ export class LogicTools {
   }
 
   destroy(): void {
-    this.bar.replaceChildren();
+    // other drawings go on in the bar from what is left there
+    render(nothing, this.bar);
     this.bar.classList.remove("logic-tools");
   }
 
@@ -79,7 +77,6 @@ export class LogicTools {
           ${this.button("tFit", "fit", "⤢", () => board.fit())}
         </div>`,
       this.bar,
-      { renderBefore: this.end },
     );
   }
 

@@ -12,7 +12,7 @@ import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
 import type { Tool } from "../toolbar.ts";
 import { nextIn, rounded, sameNumber } from "../words.ts";
-import { PcbBoard, type PcbWords, shorted } from "./pcbBoard.ts";
+import { PcbBoard, type PcbWords, padSign, shorted } from "./pcbBoard.ts";
 import { PcbEditModel, type PcbTool, type Route } from "./pcbEditModel.ts";
 import { pcbScene } from "./scene.ts";
 import { pcbIssueText, pcbRefusals, pcbValueLabel } from "./texts.ts";
@@ -77,7 +77,7 @@ export class PcbPanel
   private objectName(ref: string): string {
     const [component = "", pad] = ref.split(".");
     if (pad !== undefined)
-      return this.text("pcb_padOf", { part: this.componentName(component), pad });
+      return this.text("pcb_padOf", { part: this.componentName(component), pad: padSign(pad) });
     if (this.ed.component(ref)) return this.componentName(ref);
     return this.text(this.ed.via(ref) ? "pcb_viaName" : "pcb_traceName", { id: ref });
   }

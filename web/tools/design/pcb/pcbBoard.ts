@@ -35,11 +35,12 @@ const mouseReach = 12; // px
 const keyboardPointer = -1;
 const fingerWidth = 18; // px of a trace that can be hit
 const roundLooks: ReadonlySet<string> = new Set(["led", "transistor"]);
-/** What is printed for the pads that have a polarity. */
 const padSigns: ReadonlyMap<string, string> = new Map([
   ["plus", "+"],
   ["minus", "−"],
 ]);
+/** A pad as it is printed: its number, or the sign of its pole, which every language reads. */
+export const padSign = (pad: string): string => padSigns.get(pad) ?? pad;
 /** Connections that are missing have their airwires; a mark would only cover them. */
 const unmarked: ReadonlySet<string> = new Set(["unrouted_net", "unconnected_pad"]);
 /** In place of a net's id: the copper of several nets. */
@@ -381,7 +382,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
             data-ref=${marked ? ref : nothing} x=${x - w / 2 - more} y=${y - h / 2 - more}
             width=${w + 2 * more} height=${h + 2 * more} rx=${0.1 * Math.min(w, h) + more} />`;
     const size = this.px(11);
-    const sign = padSigns.get(pad) ?? pad;
+    const sign = padSign(pad);
     const named = w >= 0.62 * size * sign.length + this.px(4) && h >= 1.2 * size;
     return svg`${around > 0 ? form("pad-halo", around, false) : nothing}${form(cls, 0, true)}${
       drill === null ? nothing : svg`<circle class="drill" cx=${x} cy=${y} r=${drill / 2} />`
