@@ -118,6 +118,30 @@ test.describe("by touch on a phone", () => {
     await page.locator("#tRotate").tap();
     await expect.poll(async () => (await read(page)).design.components[3]?.rotation).toBe(270);
   });
+
+  test("a trace bends right beside the pads that it leads around", async ({ page }) => {
+    await openLesson(page, "pcb-capacitor");
+    await drag(page, "cap", [15, 7]);
+    await page.locator("#pRoute").tap();
+    await tap(page, "chip.plus", "cap.plus");
+    await tap(page, "chip.minus", [13, 9.5], [16.5, 9.5], "cap.minus");
+    await page.locator("#bStart").tap();
+    await expect.poll(() => solved(page)).toEqual(["sip"]);
+  });
+});
+
+test("of two parts that lie on each other, the small one can be taken away", async ({ page }) => {
+  await openLesson(page, "pcb-first-board");
+  const placeOf = async (id: string) => {
+    const part = (await read(page)).design.components.find(component => component.id === id);
+    return [part?.x, part?.y];
+  };
+  const led = await placeOf("led");
+  await drag(page, "resistor", "led");
+  expect(await placeOf("resistor")).toEqual(led);
+  await drag(page, led as [number, number], [24, 12]);
+  expect(await placeOf("led")).toEqual(led);
+  expect(await placeOf("resistor")).toEqual([24, 12]);
 });
 
 test("a trace is drawn and a part moved with the keyboard alone", async ({ page }) => {

@@ -30,7 +30,7 @@ const width = 320;
 const height = 190;
 const left = 46;
 const right = 310;
-const top = 12;
+const top = 22; // under the line with the unit
 const bottom = 160;
 
 /** Draws the chart in the container, or updates the one that is there. */
@@ -61,7 +61,7 @@ export function lineChart(container: HTMLElement, spec: ChartSpec): void {
       <line class="chart-axis" x1=${left} y1=${bottom} x2=${right} y2=${bottom} />
       <line class="chart-axis" x1=${left} y1=${top} x2=${left} y2=${bottom} />
       <text class="chart-unit" x=${right} y=${height - 3} text-anchor="end">${xUnit}</text>
-      <text class="chart-unit" x="4" y=${top + 2}>${yUnit}</text>
+      <text class="chart-unit" x="4" y="10">${yUnit}</text>
       ${series
         .filter(({ points }) => points.length)
         .map(

@@ -9,6 +9,7 @@ import type { DesignPanelHost } from "../panel.ts";
 import type { ControlEditModel } from "./controlEditModel.ts";
 import { loopLayout } from "./loopLayout.ts";
 import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
+import { outputRange } from "./loopScope.ts";
 import { ControlPanel } from "./panel.ts";
 
 const own = { t: 5, value: 3, at: "output" as const };
@@ -196,4 +197,21 @@ test("nothing of the drawing covers anything else on any stage", () => {
       }
     }
   }
+});
+
+test("the plot keeps a loop in sight that is pushed off its value, but follows no runaway", () => {
+  const holds: ControlDesign = {
+    ...tank,
+    plant: { ...tank.plant, start: 40 },
+    setpoint: [{ t: 0, value: 40 }],
+  };
+  const shows = (...values: number[]) => {
+    const [low, high] = outputRange(
+      holds,
+      values.map((value, t) => [t, value]),
+    );
+    return (value: number) => low <= value && value <= high;
+  };
+  expect([40, 5, 90].map(shows(40, 5, 90))).toEqual([true, true, true]);
+  expect([40, 1e6].map(shows(40, 1e6))).toEqual([true, false]);
 });

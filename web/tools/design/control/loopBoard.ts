@@ -214,10 +214,12 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const first = y - ((lines.length - 1) * step) / 2 + 0.35 * size;
     return lines.map((text, i) => {
       const isName = i < name.length;
-      // a single long word is pressed together rather than cut
-      const tight = isName && text.length * 0.6 * size > width;
+      // a single long word is written smaller, and then pressed together rather than cut
+      const fitting = isName ? width / (0.68 * text.length) : size - 1;
+      const letters = Math.max(Math.min(fitting, isName ? size : size - 1), 0.8 * size);
+      const tight = isName && text.length * 0.6 * letters > width;
       return svg`<text class=${isName ? "name" : "detail"} x=${x} y=${first + i * step}
-        text-anchor="middle" font-size=${isName ? size : size - 1} textLength=${tight ? width : nothing}
+        text-anchor="middle" font-size=${letters} textLength=${tight ? width : nothing}
         lengthAdjust=${tight ? "spacingAndGlyphs" : nothing}>${text}</text>`;
     });
   }
@@ -237,13 +239,14 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const both = y1 - y0 > 230;
     const middle = both ? y0 + 0.62 * (y1 - y0) : y1;
     const common = { x0, x1, end, size, num: (value: number) => words.number(value) };
+    const output = until(response.output, now);
     const outputs: ScopeLine[] = [
       ...(before
         ? [{ cls: "before", points: before.output, label: words.lineName("before") }]
         : []),
       ...(known ? [{ cls: "to-come", points: response.output }] : []),
       { cls: "r", points: response.setValue, label: words.lineName("setValue") },
-      { cls: "y", points: until(response.output, now), label: words.lineName("output") },
+      { cls: "y", points: output, label: words.lineName("output") },
     ];
     const { min, max } = ed.design.actuator;
     const limit = (value: number): ScopeLine => ({
@@ -260,7 +263,8 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
         y0,
         y1: middle,
         lines: outputs,
-        range: outputRange(ed.design, response, before),
+        // the scale mustn't tell what is to be found out
+        range: outputRange(ed.design, frozen ? output : response.output, before?.output ?? []),
         unit: words.quantityUnit(),
       })}
       ${

@@ -43,9 +43,10 @@ export interface LoopLayout {
 
 const leastLine = 820; // px that the forward path takes in one line
 const lowest = 340; // px of height below which loop and response stand side by side
+const leastPair = 520; // px of width that the two need; with less, the loop goes before
 
 export function loopLayout(width: number, height: number, disturbed: boolean): LoopLayout {
-  if (height < lowest && width > 1.7 * height) {
+  if (height < lowest && width > Math.max(1.7 * height, leastPair)) {
     const loop = twoLines(Math.min(0.48 * width, 420), height, disturbed);
     const scope = { x0: loop.width + 6, y0: 4, x1: width, y1: height - 2 };
     return { ...loop, width, scope };

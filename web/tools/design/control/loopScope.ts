@@ -1,7 +1,6 @@
 import { nothing, svg } from "lit-html";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import { axisTicks, type ChartPoint, niceStep } from "../../charts/axes.ts";
-import type { LoopResponse } from "./loopResponse.ts";
 
 // The response of a loop over time, drawn under it as on a scope.
 
@@ -86,22 +85,25 @@ export function drawScope(spec: ScopeSpec) {
 
 /**
  * The values that the output's plot shows: the way from the start to the set values, and as much
- * around it as the output needs. It never follows one that runs away.
+ * around it as the outputs need that are drawn. It never follows one that runs away.
  */
 export function outputRange(
   { plant, setpoint }: ControlDesign,
-  ...responses: readonly (LoopResponse | undefined)[]
+  ...outputs: readonly (readonly ChartPoint[])[]
 ): [low: number, high: number] {
   const planned = [plant.start ?? plant.rest ?? 0, ...setpoint.map(({ value }) => value)];
   const [least, most] = [Math.min(...planned), Math.max(...planned)];
-  const span = most - least || Math.max(1, Math.abs(most) / 5);
-  let [low, high] = [least, most + 0.1 * span];
-  for (const [, value] of responses.flatMap(response => response?.output ?? [])) {
-    low = Math.min(low, Math.max(value, least - 1.5 * span));
-    high = Math.max(high, Math.min(value, most + 1.5 * span));
+  // a loop that only has to hold its value may be pushed off it to either side
+  const aside = most > least ? 0 : Math.max(1, Math.abs(most) / 5);
+  let [low, high] = [least - aside, most + (aside || 0.1 * (most - least))];
+  const farthest = 1.5 * Math.max(most - least, Math.abs(least), Math.abs(most), 1);
+  for (const [, value] of outputs.flat()) {
+    low = Math.min(low, Math.max(value, least - farthest));
+    high = Math.max(high, Math.min(value, most + farthest));
   }
-  const room = 0.06 * (high - low);
-  return [low - room, high + room];
+  // in whole steps, or the scale would slide while a line is being drawn
+  const step = niceStep(high - low, 8);
+  return [Math.floor(low / step - 0.1) * step, Math.ceil(high / step + 0.1) * step];
 }
 
 /** A line as far as a moment. */

@@ -429,7 +429,7 @@ export class ControlPanel
     const { design } = this.ed;
     const { state, running } = this.report;
     const { time, y, r, u } = running && state ? state : response.end;
-    const [low, high] = outputRange(design, response);
+    const [low, high] = outputRange(design, response.output);
     render(html`<div class="chart-out"></div><div class="chart-u"></div>`, element);
     const [outputs, signals] = element.children as unknown as [HTMLElement, HTMLElement];
     const common = { xUnit: "s", xMax: response.end.time, num: rounded };

@@ -40,7 +40,7 @@ const measure = 24; // px that the heights need at the left
 /** Between two places for nodes. Browsers can't set the type of texts much smaller than a unit. */
 const gridUnits = 2;
 const still = 1e-9; // mL/s
-const textSize = 13; // px
+const narrow = 420; // px of width below which texts are smaller
 
 /** The schematic drawing of a pipe network, as engineers make it, on which it is built. */
 export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
@@ -49,6 +49,9 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
   private stretch = 1;
   /** The size of a tank in px; a low board has no room for large ones. */
   private tank = { width: 38, height: 32 };
+  private textSize = 13; // px
+  /** Pixels at the bottom that other things of the page cover. */
+  private covered = 0;
   /** The pipe that is being drawn. */
   private band: { from: string; to: Point; onto?: string | undefined } | null = null;
 
@@ -74,14 +77,15 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
   override fit(): void {
     const { clientWidth, clientHeight } = this.root;
     const height = Math.max(0, clientHeight - this.clearance());
-    const around = {
-      top: Math.min(58, 0.2 * height),
-      side: 44,
-      bottom: Math.min(40, 0.18 * height),
-    };
     this.tank = height < 240 ? { width: 29, height: 25 } : { width: 38, height: 32 };
+    this.textSize = clientWidth < narrow ? 11 : 13;
     const { ed } = this;
     const [left, top, right, bottom] = boundsOf(ed);
+    const around = {
+      top: Math.min(ed.fromSide ? 58 : this.roomAt(-top, "above"), 0.3 * height),
+      side: 44,
+      bottom: Math.min(ed.fromSide ? 40 : this.roomAt(-bottom, "below"), 0.3 * height),
+    };
     const written = ed.fromSide ? measure : 0;
     const width = Math.max(clientWidth - 2 * around.side - written, 1);
     if (ed.fromSide && right > left && bottom > top) {
@@ -90,6 +94,25 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     }
     const [x0, y0, x1, y1] = this.bounds;
     this.frame([x0 - ((x1 - x0) * written) / width, y0, x1, y1], around);
+  }
+
+  /** The pixels that the outermost nodes need for what stands on them and for their labels. */
+  private roomAt(up: number, side: "above" | "below"): number {
+    const { ed } = this;
+    const needs = ed.design.nodes
+      .filter(node => Math.abs(ed.upOf(node) - up) < 1e-9)
+      .map(node => {
+        const [tank, outlet] = [ed.tankOn(node.id), ed.outletOn(node.id)];
+        const lines = this.nameLines(node).length + (outlet ? 0 : 1);
+        const thing = side === "above" ? (tank ? this.tank.height : 10) : outlet ? 32 : 10;
+        return thing + 6 + lines * (this.textSize + 2);
+      });
+    return Math.max(24, ...needs);
+  }
+
+  override render(): void {
+    this.covered = this.clearance();
+    super.render();
   }
 
   private get bounds(): [number, number, number, number] {
@@ -285,14 +308,14 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
       .sort((a, b) => a - b)
       .map(height => {
         const y = -height * this.unit;
-        const written = last - y >= this.px(textSize + 2);
+        const written = last - y >= this.px(this.textSize + 2);
         if (written) last = y;
         return svg`<line class=${height === 0 ? "level ground" : "level"} x1=${vb.x} y1=${y}
             x2=${vb.x + vb.w} y2=${y} />
           ${
             written
               ? svg`<text class="level-label" x=${vb.x + this.px(8)} y=${y - this.px(4)}
-                  font-size=${this.px(textSize - 1)}>${lengthText(height, this.words.lang)}</text>`
+                  font-size=${this.px(this.textSize - 1)}>${lengthText(height, this.words.lang)}</text>`
               : nothing
           }`;
       });
@@ -477,8 +500,19 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
         length === undefined
           ? nothing
           : svg`<text x=${to[0]} y=${to[1] - this.px(18)} text-anchor="middle"
-              font-size=${this.px(textSize)}>${lengthText(length, this.words.lang)}</text>`
+              font-size=${this.px(this.textSize)}>${lengthText(length, this.words.lang)}</text>`
       }</g>`;
+  }
+
+  /** A node's name and, on a plan, how high it lies above the lowest. */
+  private nameLines(node: FluidNode): string[] {
+    const { ed, words } = this;
+    const lowest = Math.min(...ed.design.nodes.map(({ z }) => z));
+    const name = words.givenName(node);
+    return [
+      ...(name ? [name] : []),
+      ...(!ed.fromSide && node.z > lowest ? [`↑ ${lengthText(node.z, words.lang)}`] : []),
+    ];
   }
 
   /** Names, pressures and flows, each where it covers no other; the cards tell those without room. */
@@ -486,9 +520,10 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     pipes: readonly { pipe: FluidPipe; route: PipeRoute }[],
     solution: SolvedNetwork | null,
   ) {
-    const { ed, vb, tank } = this;
+    const { ed, vb, tank, textSize } = this;
     const { nodes } = ed.design;
-    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    const lowest = vb.y + vb.h - this.px(this.covered);
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: lowest };
     const around = ([x, y]: Point, left: number, up: number, right: number, down: number): Box => ({
       x0: x - this.px(left),
       y0: y - this.px(up),
@@ -518,7 +553,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     ) => {
       if (lines.length === 0) return nothing;
       const longest = Math.max(...lines.map(({ text }) => text.length));
-      const [width, step] = [this.px(7.8 * longest), this.px(textSize + 2)];
+      const [width, step] = [this.px(0.6 * textSize * longest), this.px(textSize + 2)];
       const height = step * lines.length;
       const middle = room.find(spots(width, height), width, height, hidden);
       if (!middle) return nothing;
@@ -529,17 +564,12 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
       );
     };
 
-    const lowest = Math.min(...nodes.map(({ z }) => z));
     const named = nodes.map(node => {
-      const { id, z } = node;
+      const { id } = node;
       const [x, y] = this.placeOf(node);
-      const name = [
-        this.words.givenName(node),
-        !ed.fromSide && z > lowest ? `↑ ${lengthText(z, this.words.lang)}` : undefined,
-      ];
       const pressure = entryOf(solution?.state.pressures, id);
       const lines = [
-        { text: name.filter(Boolean).join(" · "), cls: "node-name" },
+        ...this.nameLines(node).map(text => ({ text, cls: "node-name" })),
         {
           // an outlet is open to the air
           text:
@@ -593,7 +623,12 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
           ),
         );
       };
-      return put(lines, spots, 0.3);
+      // between two pipes there may only be room for the unit under the number
+      const broken = lines.flatMap(({ text, cls }) =>
+        text.split(" ").map((word, i) => ({ text: word, cls: i > 0 ? `${cls} unit` : cls })),
+      );
+      const whole = put(lines, spots, 0.04);
+      return whole === nothing ? put(broken, spots, 0.3) : whole;
     });
     return [named, flows];
   }
@@ -614,7 +649,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
       pipes: count("[data-pipe]"),
       arrows: count("[data-flow]"),
       coloured: count("[data-pressure]"),
-      flows: texts(".flow-label"),
+      flows: texts(".flow-label:not(.unit)"),
       faults: count(".fault, .turbulent, .wrong"),
     };
   }

@@ -34,6 +34,7 @@ const mouseReach = 12; // px
 /** The keyboard's cursor stands exactly where it is meant to. */
 const keyboardPointer = -1;
 const fingerWidth = 18; // px of a trace that can be hit
+const leastPart = 28; // px of a part that can be hit
 const roundLooks: ReadonlySet<string> = new Set(["led", "transistor"]);
 const padSigns: ReadonlyMap<string, string> = new Map([
   ["plus", "+"],
@@ -54,6 +55,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   /** Where the trace under way would go on. */
   private ahead: Point | null = null;
   private byKeyboard = false;
+  /** The bounds that the view was last fitted to. */
+  private framed = "";
 
   constructor(container: HTMLElement, ed: PcbEditModel, words: PcbWords, idPrefix: string) {
     const options = {
@@ -72,10 +75,13 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     this.fit();
   }
 
-  /** Everything there is to see: the board, and the components that lie beside it. */
+  /** Everything there is to see: the board, and the components and pads that reach beyond it. */
   private get bounds(): [x0: number, y0: number, x1: number, y1: number] {
-    const { design } = this.ed;
-    const boxes = design.components.flatMap(component => componentBounds(design, component) ?? []);
+    const { design, pads } = this.ed;
+    const boxes = [
+      ...design.components.flatMap(component => componentBounds(design, component) ?? []),
+      ...pads.map(({ x, y, w, h }) => ({ cx: x, cy: y, hw: w / 2, hh: h / 2 })),
+    ];
     return [
       Math.min(0, ...boxes.map(({ cx, hw }) => cx - hw)),
       Math.min(0, ...boxes.map(({ cy, hh }) => cy - hh)),
@@ -85,7 +91,9 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   override fit(): void {
-    const around = Math.min(0.03 * this.root.clientWidth, 28);
+    // a fault at the very edge has its mark there
+    const around = Math.min(Math.max(0.03 * this.root.clientWidth, 13), 28);
+    this.framed = this.bounds.join();
     this.frame(this.bounds, { top: around, side: around, bottom: around });
   }
 
@@ -134,55 +142,91 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     const precise = event.pointerId === keyboardPointer;
     const reach = this.px(precise ? mouseReach : (reaches[event.pointerType] ?? mouseReach));
     const { route } = ed;
+    const start = route?.points[0];
     const net = this.highlighted;
     let nearest: Anchor | null = null;
     let least = reach;
     for (const anchor of ed.anchors) {
       const distance = Math.hypot(anchor.x - x, anchor.y - y);
       if (distance > least) continue;
-      if (route && !anchor.layers.includes(ed.layer)) continue;
-      const foreign = route && net !== "" && this.netOf(anchor.id) !== net;
-      if (foreign && distance > this.px(mouseReach)) continue;
+      if (route) {
+        // a trace doesn't end where it began, but may bend right beside it
+        const isStart = anchor.x === start?.[0] && anchor.y === start[1];
+        if (isStart || !anchor.layers.includes(ed.layer)) continue;
+        const foreign = net !== "" && this.netOf(anchor.id) !== net;
+        if (foreign && distance > this.px(mouseReach)) continue;
+        if (!precise && distance > this.halfWayFrom(anchor)) continue;
+      }
       nearest = anchor;
       least = distance;
     }
     return nearest ?? this.padUnder(x, y);
   }
 
+  /** Half of the way to the next point of the copper: where the parts lie close, a trace has to bend between them. */
+  private halfWayFrom({ x, y }: Anchor): number {
+    const ways = this.ed.anchors.map(other => Math.hypot(other.x - x, other.y - y));
+    return Math.min(...ways.filter(way => way > 0)) / 2;
+  }
+
   /** A large pad is also meant by a pointer far from its middle. */
   private padUnder(x: number, y: number): Anchor | null {
     const { ed } = this;
-    const under = ed.pads.find(pad => {
-      const [dx, dy] = [Math.abs(pad.x - x), Math.abs(pad.y - y)];
-      return pad.shape === "round"
-        ? Math.hypot(dx, dy) <= pad.w / 2
-        : dx <= pad.w / 2 && dy <= pad.h / 2;
-    });
+    const under = ed.pads.find(pad => covers(pad, x, y));
     if (!under || (ed.route && !under.layers.includes(ed.layer))) return null;
     return ed.anchors.find(({ kind, id }) => kind === "pad" && id === under.ref) ?? null;
   }
 
-  /** The last corner of the trace under way, when the pointer is at it. */
-  private lastCornerAt(event: BoardEvent): Point | null {
+  /**
+   * The last corner of the trace under way, when the pointer is at it. It is taken hold of from farther
+   * away than it is tapped: the next corner may be close.
+   */
+  private lastCornerAt(event: BoardEvent, toHold = false): Point | null {
     const { route } = this.ed;
     const last = route?.points.at(-1);
     if (!last || event.pointerId === keyboardPointer) return null;
     const [x, y] = this.toBoard(event.clientX, event.clientY);
-    const reach = this.px(event.pointerType === "touch" ? fingerWidth : mouseReach / 2);
+    const reach = this.px(event.pointerType !== "touch" ? 4 : toHold ? fingerWidth : 9);
     return Math.hypot(last[0] - x, last[1] - y) <= reach ? last : null;
   }
 
   override pick(event: BoardEvent): BoardTarget {
-    if (this.ed.tool === "select") return super.pick(event);
+    if (this.ed.tool === "select") return this.smallestAt(event);
     const anchor = this.anchorNear(event);
     if (anchor) {
       const { kind, id, x, y } = anchor;
       return { kind: "anchor", [kind]: id, x: String(x), y: String(y) };
     }
-    const corner = this.lastCornerAt(event);
+    const corner = this.lastCornerAt(event, true);
     return corner
       ? { kind: "corner", x: String(corner[0]), y: String(corner[1]) }
       : super.pick(event);
+  }
+
+  /** What a pointer touches; of parts that lie on each other, the smallest, as it has no other place to be taken by. */
+  private smallestAt(event: BoardEvent): BoardTarget {
+    const touched = super.pick(event);
+    const { design, pads } = this.ed;
+    const top = this.ed.component(this.held(touched) ?? "");
+    if (!top) return touched;
+    const [x, y] = this.toBoard(event.clientX, event.clientY);
+    const least = touched.kind === "pad" ? 0 : this.px(leastPart / 2);
+    const sizeOf = (component: PcbComponent) => {
+      const bounds = componentBounds(design, component);
+      return bounds ? bounds.hw * bounds.hh : Number.POSITIVE_INFINITY;
+    };
+    const isAt = (component: PcbComponent) => {
+      const bounds = componentBounds(design, component);
+      if (!bounds) return false;
+      const { cx, cy, hw, hh } = bounds;
+      return Math.abs(cx - x) <= Math.max(hw, least) && Math.abs(cy - y) <= Math.max(hh, least);
+    };
+    const smallest = design.components
+      .filter(isAt)
+      .reduce((best, component) => (sizeOf(component) < sizeOf(best) ? component : best), top);
+    if (smallest === top) return touched;
+    const pad = pads.find(pad => pad.component === smallest.id && covers(pad, x, y));
+    return pad ? { kind: "pad", ref: pad.ref } : { kind: "part", id: smallest.id };
   }
 
   /** A trace's middle need not lie on it. */
@@ -287,8 +331,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     if (ed.tool === "route" && ed.route && !anchor && kind === "pad") {
       words.say("pcb_otherSide");
     } else if (ed.tool === "route") {
-      const atCorner = kind === "corner";
-      this.tapForRoute(atCorner ? Number(target.x) : x, atCorner ? Number(target.y) : y, anchor);
+      const corner = kind === "corner" ? this.lastCornerAt(event) : null;
+      this.tapForRoute(...(corner ?? [x, y]), anchor);
     } else if (ed.tool === "via") {
       if (words.attempt(() => ed.placeVia(x, y, anchor))) words.say("pcb_via_placed");
     } else {
@@ -307,6 +351,11 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
 
   protected override draw(): void {
     const { ed } = this;
+    if (ed.model.frozen && this.untouched && this.framed !== this.bounds.join()) {
+      // a parameter of the lesson has moved a part; fitting draws again
+      this.fit();
+      return;
+    }
     const { design } = ed;
     const { board, rules, traces, vias, components } = design;
     const { width, height } = board;
@@ -415,7 +464,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       (ed.selectedComponent === id && "selected") || "",
       ed.tool === "select" && ed.canMove(id) ? "movable" : "",
     ];
-    const [hitW, hitH] = [Math.max(w, this.px(28)), Math.max(h, this.px(28))];
+    const [hitW, hitH] = [Math.max(w, this.px(leastPart)), Math.max(h, this.px(leastPart))];
     return svg`<g class=${cls.filter(Boolean).join(" ")} data-part=${id}
       transform="translate(${x} ${y}) rotate(${rotation})">
       <rect class="hit-area" data-kind="part" data-id=${id} x=${-hitW / 2} y=${-hitH / 2}
@@ -488,23 +537,46 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       x1=${a.x} y1=${a.y} x2=${b.x} y2=${b.y} />`;
   }
 
-  /** A ring around each fault that leaves it to be seen, with a sign beside it. */
+  /**
+   * A ring around each fault that leaves it to be seen, with a sign outside it. Faults at one place
+   * share a sign.
+   */
   private drawMarks() {
     const { state, checked } = this.report;
     if (!checked || !state) return nothing;
-    const r = Math.max(0.6, this.px(11));
-    const sign = this.px(8);
-    const aside = Math.SQRT1_2 * r;
-    return state.issues.map(({ code, severity, x, y }: DrcIssue, i) =>
-      unmarked.has(code)
-        ? nothing
-        : svg`<g class="drc-mark ${severity}" data-issue=${i} transform="translate(${x} ${y})">
-            <circle class="ring" r=${r} />
-            <circle class="sign" cx=${aside} cy=${-aside} r=${sign} />
-            <text x=${aside} y=${-aside + 0.55 * sign} text-anchor="middle"
-              font-size=${1.6 * sign}>!</text>
-          </g>`,
-    );
+    const r = Math.max(0.6, this.px(9));
+    const sign = this.px(6);
+    const { vb } = this;
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    const taken = this.ed.pads.map(pad => boxAround(pad.x, pad.y, pad.w / 2, pad.h / 2));
+    const placeOfSign = (x: number, y: number): Point => {
+      const places = Array.from({ length: 8 }, (_, i): Point => {
+        const way = ((i + 0.5) * Math.PI) / 4;
+        return [x + (r + sign) * Math.sin(way), y - (r + sign) * Math.cos(way)];
+      });
+      const boxes = places.map(([px, py]) => boxAround(px, py, sign, sign));
+      const best = chooseLabelBox(boxes, taken, frame);
+      taken.push(...boxes.slice(best, best + 1));
+      return places[best] ?? [x, y];
+    };
+    const signed: DrcIssue[] = [];
+    return state.issues.map((issue: DrcIssue, i) => {
+      const { code, severity, x, y } = issue;
+      if (unmarked.has(code)) return nothing;
+      const alone = signed.every(other => Math.hypot(other.x - x, other.y - y) > 2 * r);
+      if (alone) signed.push(issue);
+      const [signX, signY] = alone ? placeOfSign(x, y) : [x, y];
+      return svg`<g class="drc-mark ${severity}" data-issue=${i}>
+        <circle class="ring" cx=${x} cy=${y} r=${r} />
+        ${
+          alone
+            ? svg`<circle class="sign" cx=${signX} cy=${signY} r=${sign} />
+                <text x=${signX} y=${signY + 0.55 * sign} text-anchor="middle"
+                  font-size=${1.6 * sign}>!</text>`
+            : nothing
+        }
+      </g>`;
+    });
   }
 
   private drawRoute(): void {
@@ -553,6 +625,12 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       shorted: refs(".shorted"),
     };
   }
+}
+
+/** Whether a point lies on a pad. */
+function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolean {
+  const [dx, dy] = [Math.abs(x - px), Math.abs(y - py)];
+  return shape === "round" ? Math.hypot(dx, dy) <= w / 2 : dx <= w / 2 && dy <= h / 2;
 }
 
 const boxAround = (x: number, y: number, w: number, h: number): Box => ({
