@@ -1,19 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
-import { availableParallelism, loadavg, tmpdir } from "node:os";
-import { extname, join } from "node:path";
-import { gzipSync } from "node:zlib";
-import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
+import type { Browser, CDPSession, Page } from "@playwright/test";
 import { type Figure, median } from "./figure.ts";
-import { largestCircuit } from "./largestDesigns.ts";
-import { logicEdits } from "./logicEdits.ts";
-import { mechanismEdits } from "./mechanismEdits.ts";
+import { settle, size, visit, withLab } from "./labPage.ts";
 
 const coldLoads = 10;
 const runSeconds = 3;
-const size = { width: 1280, height: 800 };
 
 /** One of each sort of stage: a moving body, a mechanism, a circuit's diagram, designs of three kinds. */
 const opened = [
@@ -27,106 +17,13 @@ const opened = [
 /** Lessons that move longer than they are measured. */
 const running = ["four-bar", "robotics-stop"];
 
-interface Hook {
-  timing(): { readyMs: number; lastImportMs: number };
-  snapshot(): { state: string; webgl: boolean };
-  setMode(mode: string): Promise<void>;
-  perf(): { fpsMean: number; frameMsP95: number };
-  perfReset(): void;
-  importBytes(bytes: Uint8Array): Promise<boolean>;
-  editorPoint(target: Record<string, string>): { x: number; y: number } | null;
-  mechMarker(id: string): { x: number; y: number } | null;
-}
-
-declare global {
-  interface Window {
-    __vorn?: Hook;
-    /** When the lesson was tapped and when its picture was finished. */
-    __opened?: { tapped: number; drawn?: number };
-  }
-}
-
 /** How quickly the built Lab page comes, opens lessons and draws, each in a browser without a past. */
-export async function figures(): Promise<Figure[]> {
-  const steps: {
-    findChromium(): string;
-    run(command: string, args: string[], options?: object): void;
-  } = await import(new URL("../bin/steps.mjs", import.meta.url).href);
-  const executablePath = steps.findChromium();
-  const folder = await mkdtemp(join(tmpdir(), "vornalis-page-"));
-  let server: Server | undefined;
-  let browser: Browser | undefined;
-  try {
-    steps.run("node", ["bin/vornpack", "build"], { stdio: "ignore" });
-    const build = ["build", "--outDir", folder, "--emptyOutDir", "--logLevel", "error"];
-    steps.run("node", ["node_modules/vite/bin/vite.js", ...build]);
-    server = await serve(folder);
-    const address = `http://localhost:${(server.address() as AddressInfo).port}/`;
-    // WebGL 2 without a graphics card
-    const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
-    browser = await chromium.launch({ executablePath, args });
-    const busy = (100 * loadavg()[0]!) / availableParallelism();
-    return [
-      // other programs make every figure below worse
-      { name: "load of the machine before it", value: busy, unit: "%" },
-      ...(await start(browser, address)),
-      ...(await openings(browser, address)),
-      ...(await frames(browser, address)),
-      ...(await edits(browser, address)),
-      ...(await logicEdits(await visit(browser, address))),
-      ...(await buildingEdits(browser, address)),
-    ];
-  } finally {
-    await browser?.close();
-    server?.close();
-    await rm(folder, { recursive: true });
-  }
-}
-
-const types: Readonly<Record<string, string>> = {
-  ".html": "text/html",
-  ".js": "text/javascript",
-  ".css": "text/css",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".woff2": "font/woff2",
-};
-
-/** Serves a folder as a website does: texts go out compressed, and are compressed only once. */
-async function serve(folder: string): Promise<Server> {
-  const packed = new Map<string, Buffer>();
-  const server = createServer((request, response) => {
-    const { pathname } = new URL(request.url ?? "/", "http://localhost");
-    const path = join(folder, pathname.endsWith("/") ? `${pathname}index.html` : pathname);
-    if (!existsSync(path)) {
-      response.writeHead(404).end();
-      return;
-    }
-    const body = packed.get(path) ?? gzipSync(readFileSync(path));
-    packed.set(path, body);
-    const type = types[extname(path)] ?? "application/octet-stream";
-    response.writeHead(200, { "content-type": type, "content-encoding": "gzip" }).end(body);
-  });
-  await new Promise<void>(resolve => server.listen(0, "localhost", resolve));
-  return server;
-}
-
-/** A page that a visitor sees for the first time, once the library can be used. */
-async function visit(browser: Browser, address: string): Promise<Page> {
-  const context = await browser.newContext({ viewport: size, locale: "en" });
-  // the loader of these files wraps every named function in a call of this one
-  await context.addInitScript("globalThis.__name = named => named");
-  const page = await context.newPage();
-  await page.goto(address);
-  await page.waitForFunction(() => window.__vorn !== undefined);
-  return page;
-}
-
-/** As long as a learner looks for a lesson, at the least. */
-async function settle(page: Page): Promise<void> {
-  await page.waitForFunction(() => window.__vorn?.snapshot().webgl);
-  await page.waitForTimeout(2000);
-}
+export const figures = () =>
+  withLab(async (browser, address) => [
+    ...(await start(browser, address)),
+    ...(await openings(browser, address)),
+    ...(await frames(browser, address)),
+  ]);
 
 /**
  * When a page that nobody watches says that it is ready. A page that Playwright opens reports its
@@ -247,15 +144,6 @@ async function openLesson(page: Page, title: string): Promise<number> {
   return page.evaluate(() => (window.__opened?.drawn ?? 0) - (window.__opened?.tapped ?? 0));
 }
 
-/** What a learner waits for after each change of the largest design. */
-async function buildingEdits(browser: Browser, address: string): Promise<Figure[]> {
-  const page = await visit(browser, address);
-  await settle(page);
-  const figures = await mechanismEdits(page);
-  await page.context().close();
-  return figures;
-}
-
 async function frames(browser: Browser, address: string): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const name of running) {
@@ -275,58 +163,4 @@ async function frames(browser: Browser, address: string): Promise<Figure[]> {
     await page.context().close();
   }
   return figures;
-}
-
-/** What an edit of the largest circuit costs the page, from the event to the finished picture. */
-async function edits(browser: Browser, address: string): Promise<Figure[]> {
-  const page = await visit(browser, address);
-  await settle(page);
-  const opened = await page.evaluate(
-    pack => window.__vorn?.importBytes(Uint8Array.from(pack)),
-    [...largestCircuit()],
-  );
-  if (!opened) throw new Error("the largest circuit is refused");
-  await page.locator("#editorSvg").waitFor();
-  await page.waitForTimeout(1000);
-  const times = await page.evaluate(async () => {
-    const board = document.getElementById("editorSvg")!;
-    const part = window.__vorn?.editorPoint({ kind: "part", id: "r1" });
-    if (!part) throw new Error("the board is not there");
-    const channel = new MessageChannel();
-    const pointer = (type: string, x: number, y: number) =>
-      board.dispatchEvent(
-        new PointerEvent(type, { clientX: x, clientY: y, pointerId: 1, pointerType: "mouse" }),
-      );
-    /** Does something at the beginning of a frame and waits until that frame is painted. */
-    const cost = (action: () => void) =>
-      new Promise<number>(resolve => {
-        requestAnimationFrame(() => {
-          const began = performance.now();
-          action();
-          channel.port1.onmessage = () => resolve(performance.now() - began);
-          channel.port2.postMessage(null);
-        });
-      });
-    // only a pointer that is really down can be captured
-    board.setPointerCapture = () => {};
-    const drag: number[] = [];
-    pointer("pointerdown", part.x, part.y);
-    for (let step = 1; step <= 60; step++) {
-      const [x, y] = [part.x + 4 * step, part.y + 3 * step];
-      drag.push(await cost(() => pointer("pointermove", x, y)));
-    }
-    pointer("pointerup", part.x, part.y);
-    const turn: number[] = [];
-    const key = (name: string) =>
-      document.dispatchEvent(new KeyboardEvent("keydown", { key: name, bubbles: true }));
-    for (let step = 0; step < 40; step++) turn.push(await cost(() => key("r")));
-    return { drag, turn };
-  });
-  await page.context().close();
-  return [
-    { name: "circuit: a dragged part, to picture", value: median(times.drag), unit: "ms" },
-    { name: "circuit: the quickest step of the drag", value: Math.min(...times.drag), unit: "ms" },
-    { name: "circuit: an edit, to picture", value: median(times.turn), unit: "ms" },
-    { name: "circuit: the quickest edit", value: Math.min(...times.turn), unit: "ms" },
-  ];
 }

@@ -8,6 +8,7 @@ const groups = [
   ["builders", "Builders, the median of 50 runs"],
   ["packs", "Lesson packs"],
   ["studio", "Lessons in the Studio, the median of 15 runs"],
+  ["editing", "From an edit of the largest design to its picture: processor time, aim 16 ms"],
   ["page", "The Lab page in Chromium, 1280 × 800, without a graphics chip"],
 ];
 

@@ -1,36 +1,19 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import type { CircuitDesign } from "../core/src/lesson/builderTasks.ts";
-import type { LessonDocument } from "../core/src/lesson/lesson.ts";
 import { expectAccessible } from "./accessible.ts";
 import { CircuitHand } from "./circuitHand.ts";
-import { drag, finger, mouse } from "./hand.ts";
+import { drag, mouse } from "./hand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+import { atDesk, buildLessons, solveByHand, startOver } from "./solvedByHand.ts";
 
 // Circuits built by hand on the board.
 
-interface CatalogEntry {
-  name: string;
-  group: string;
-  file: string;
-}
+const lessons = buildLessons("builder");
+const solutionOf = (challenge: string) =>
+  lessons
+    .find(({ name }) => name === "circuit-basics")!
+    .challenges.find(({ id }) => id === challenge)!.solution;
 
-const catalog: CatalogEntry[] = JSON.parse(readFileSync("public/packs/catalog.json", "utf8"));
-
-const challenges = catalog.flatMap(({ name, group }) => {
-  const folder = `lessons/${group}/${name}`;
-  if (!existsSync(`${folder}/lesson.json`)) return [];
-  const { builder }: LessonDocument = JSON.parse(readFileSync(`${folder}/lesson.json`, "utf8"));
-  if (!builder?.challenges?.length) return [];
-  const solutions = JSON.parse(readFileSync(`${folder}/solutions.json`, "utf8"));
-  return builder.challenges.map(({ id }) => ({
-    lesson: name,
-    id,
-    solution: solutions[id] as CircuitDesign,
-  }));
-});
-
-const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
 const board = (page: Page) => page.locator("#editorSvg");
 const status = (page: Page) => page.locator("#status");
 
@@ -40,25 +23,14 @@ async function openBoard(page: Page, lesson = "circuit-basics", lang = "en"): Pr
   await expect(board(page)).toBeVisible();
 }
 
-// in turn with the mouse and with a finger on a phone
-for (const [i, { lesson, id, solution }] of challenges.entries()) {
-  test.describe(`${lesson}: ${id}`, () => {
-    const touch = i % 2 === 1;
-    test.use(touch ? onPhone : { viewport: { width: 1100, height: 760 } });
-
-    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
-      await openBoard(page, lesson);
-      const circuit = new CircuitHand(page, touch ? await finger(page) : mouse(page));
-      await circuit.build(solution);
-      await page.locator("#bStart").click();
-      await page.locator("#tabTask").click();
-      await expect(page.locator(`#ch_${id}`)).toHaveClass("done");
-    });
-  });
-}
+solveByHand(lessons, openBoard, async (page, hand, solution) => {
+  await startOver(page);
+  await new CircuitHand(page, hand).build(solution);
+  await page.locator("#bStart").click();
+});
 
 test.describe("at a desk", () => {
-  test.use({ viewport: { width: 1100, height: 760 } });
+  test.use(atDesk);
 
   test("a circuit is built by the keyboard alone, and everything is said", async ({ page }) => {
     await openBoard(page);
@@ -131,7 +103,7 @@ test.describe("at a desk", () => {
     await openBoard(page);
     const hand = mouse(page);
     const circuit = new CircuitHand(page, hand);
-    await circuit.build(challenges.find(({ id }) => id === "series")!.solution);
+    await circuit.build(solutionOf("series"));
     await page.locator("#bStart").click();
     const dot = page.locator('.flow-dot[data-flow="w1"]').first();
     const before = await dot.getAttribute("cy");
@@ -189,6 +161,9 @@ test("nothing is lost in the middle of a drag", async ({ page }) => {
 
   await hand.press(await circuit.part("r1"));
   await hand.move(await circuit.place(3, 3));
+  const catalog: { name: string; file: string }[] = JSON.parse(
+    readFileSync("public/packs/catalog.json", "utf8"),
+  );
   const other = catalog.find(({ name }) => name === "free-fall")!;
   const pack = JSON.stringify([...readFileSync(`public/packs/${other.file}`)]);
   await page.evaluate(`__vorn.importBytes(Uint8Array.from(${pack}))`);
@@ -218,7 +193,7 @@ for (const [lang, viewport] of [
       await mouse(page).tap(await circuit.port({ part: "bat1", port: "p" }));
       await expectAccessible(page, "wire half drawn");
       await page.keyboard.press("Escape");
-      await circuit.build(challenges.find(({ id }) => id === "loop")!.solution);
+      await circuit.build(solutionOf("loop"));
       await page.locator("#bStart").click();
       await expectAccessible(page, "results");
       await page.locator("#tabTask").click();

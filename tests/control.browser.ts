@@ -1,39 +1,25 @@
 import type { Page } from "@playwright/test";
 import type { ControlDesign } from "../core/src/engines/control-systems/document.ts";
 import { expectAccessible } from "./accessible.ts";
-import { drag, finger, type Hand, mouse, type Spot } from "./hand.ts";
-import { expect, lessonOpen, test } from "./page.ts";
+import { openPack, pointOf, readEditor, solved } from "./designBoard.ts";
+import { drag, finger, type Hand, mouse } from "./hand.ts";
+import { expect, test } from "./page.ts";
 import { tankLesson } from "./tankLesson.ts";
 
 // The loop of a water tank is tuned by hand: the tank first runs over.
 
 interface LoopOnBoard {
   design: ControlDesign;
-  challenges: Record<string, object>;
   canUndo: boolean;
   drawn: { signals: string[]; response: number };
 }
 
-const pack = JSON.stringify([...tankLesson()]);
-
-async function openTank(page: Page, lang = "en"): Promise<void> {
-  await page.goto(`/?lang=${lang}`);
-  await page.waitForFunction("window.__vorn !== undefined");
-  await page.evaluate(`__vorn.importBytes(Uint8Array.from(${pack}))`);
-  await lessonOpen(page);
-  await page.locator("#modeBuild").click();
-  await expect(page.locator("#controlSvg")).toBeVisible();
-}
-
-const loop = (page: Page) => page.evaluate("__vorn.designEditor()") as Promise<LoopOnBoard>;
+const openTank = (page: Page, lang?: string) => openPack(page, tankLesson(), lang);
+const loop = (page: Page) => readEditor<LoopOnBoard>(page);
 const status = (page: Page) => page.locator("#status");
 
-async function tapBlock(page: Page, hand: Hand, kind: string, id?: string): Promise<void> {
-  const target = JSON.stringify(id === undefined ? { kind } : { kind, id });
-  const spot = (await page.evaluate(`__vorn.designPoint(${target})`)) as Spot | null;
-  if (!spot) throw new Error(`not on the board: ${target}`);
-  await hand.tap(spot);
-}
+const tapBlock = async (page: Page, hand: Hand, block: string) =>
+  hand.tap(await pointOf(page, block));
 
 /** Takes hold of a slider and moves it to a share of its way. */
 async function slide(page: Page, hand: Hand, setting: string, to: number): Promise<void> {
@@ -48,8 +34,6 @@ async function slide(page: Page, hand: Hand, setting: string, to: number): Promi
   await drag(hand, at((now! - low!) / (high! - low!)), at(to));
 }
 
-const solved = (page: Page) => loop(page).then(({ challenges }) => Object.keys(challenges).sort());
-
 async function solveBoth(page: Page, hand: Hand): Promise<void> {
   await tapBlock(page, hand, "controller");
   await page.locator("#ctAntiWindup").click();
@@ -57,7 +41,7 @@ async function solveBoth(page: Page, hand: Hand): Promise<void> {
   await expect(status(page)).toContainText("Task solved");
   expect(await solved(page)).toEqual(["dry"]);
 
-  await tapBlock(page, hand, "disturbance", "input");
+  await tapBlock(page, hand, "disturbance input");
   await page.locator("#ctDist0").click();
   await tapBlock(page, hand, "controller");
   await slide(page, hand, "kp", 1);
@@ -140,7 +124,7 @@ for (const [lang, width] of [
       await tapBlock(page, hand, block);
       await expectAccessible(page, block);
     }
-    await tapBlock(page, hand, "disturbance", "input");
+    await tapBlock(page, hand, "disturbance input");
     await expectAccessible(page, "disturbance");
     await page.locator("#bStart").click();
     await expectAccessible(page, "running");

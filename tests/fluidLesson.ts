@@ -1,53 +1,8 @@
-import "../core/src/node/index.ts";
-import type { FluidDesign, FluidPipe } from "../core/src/engines/fluid-networks/document.ts";
-import type { FluidEditorOptions } from "../core/src/engines/fluid-networks/editing.ts";
-import type { DesignChallenge } from "../core/src/lesson/designEditor.ts";
-import { samplePack } from "../core/src/testing/samplePack.ts";
+import type { FluidPipe } from "../core/src/engines/fluid-networks/document.ts";
+import { type DesignTask, designLesson } from "./designLesson.ts";
 
-interface WaterTask {
-  design: Omit<FluidDesign, "schemaVersion" | "kind">;
-  options: FluidEditorOptions;
-  challenges: Omit<DesignChallenge, "titleKey" | "textKey">[];
-  texts?: Record<string, string>;
-}
-
-/** A lesson on a pipe network that the learner may change; a challenge's texts have its id as key. */
-export function waterLesson({ design, options, challenges, texts }: WaterTask): Uint8Array {
-  return samplePack(({ manifest, documents }) => {
-    Object.assign(manifest, { formatVersion: "0.6", id: "org.vornalis.test.water" });
-    manifest.compat.requiredEngines = [
-      { id: "vornalis.fluid-networks", min: "0.0.1", maxExclusive: "9.0.0" },
-    ];
-    manifest.entry.design = "design.json";
-    documents.design = { schemaVersion: "0.1", kind: "fluid", ...design };
-    const { scene, experiment, lesson } = documents;
-    for (const member of ["environment", "physicsMaterials", "bodies"]) delete scene[member];
-    scene.visuals = [];
-    experiment.determinism = {
-      ...experiment.determinism,
-      ...{ engine: "vornalis.fluid-networks", integrator: "static", fixedTimestep: 0.01 },
-    };
-    experiment.parameters = [
-      { id: "unused", labelKey: "title", unit: "1", min: 0, max: 1, default: 0 },
-    ];
-    experiment.stop = [{ type: "time", seconds: 0.1 }];
-    experiment.measurements = [
-      { id: "time", labelKey: "title", quantity: "elapsed_time", unit: "s" },
-    ];
-    const [expected] = experiment.expected;
-    expected.outcomes = [{ measurement: "time", value: 0.1, tolerance: { abs: 1 } }];
-    lesson.designEditor = {
-      kind: "fluid",
-      fluid: options,
-      challenges: challenges.map(one => ({ ...one, titleKey: one.id, textKey: one.id })),
-    };
-    documents["locales/en"].strings = {
-      title: "A pipe network",
-      ...Object.fromEntries(challenges.map(({ id }) => [id, id])),
-      ...texts,
-    };
-  });
-}
+const waterLesson = (task: Omit<DesignTask<"fluid">, "title">) =>
+  designLesson("fluid", { title: "A pipe network", ...task });
 
 const water = { density: 1000, viscosity: 1 };
 

@@ -62,3 +62,7 @@ export async function drag(hand: Hand, from: Spot, to: Spot): Promise<void> {
   await hand.move(to);
   await hand.release();
 }
+
+/** Whether the page has a touch screen. */
+export const touches = (page: Page): Promise<boolean> =>
+  page.evaluate(() => navigator.maxTouchPoints > 0);

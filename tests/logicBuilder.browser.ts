@@ -1,22 +1,13 @@
-import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import type { LessonDocument } from "../core/src/lesson/lesson.ts";
 import { expectAccessible } from "./accessible.ts";
-import { drag, finger, mouse } from "./hand.ts";
+import { drag, mouse } from "./hand.ts";
 import { LogicHand } from "./logicHand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+import { buildLessons, solveByHand } from "./solvedByHand.ts";
 
 // Logic circuits built by hand on the board.
 
-const lessons = readdirSync("lessons/logic", { withFileTypes: true }).flatMap(entry => {
-  if (!entry.isDirectory()) return [];
-  const text = readFileSync(`lessons/logic/${entry.name}/lesson.json`, "utf8");
-  const { logicBuilder }: LessonDocument = JSON.parse(text);
-  const challenges = logicBuilder?.challenges ?? [];
-  return challenges.length > 0 ? [{ name: entry.name, challenges }] : [];
-});
-
-const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
+const lessons = buildLessons("logicBuilder");
 const board = (page: Page) => page.locator("#logicSvg");
 
 async function openBoard(page: Page, lesson: string, lang = "en"): Promise<void> {
@@ -24,23 +15,9 @@ async function openBoard(page: Page, lesson: string, lang = "en"): Promise<void>
   await expect(board(page)).toBeVisible();
 }
 
-// in turn with the mouse and with a finger on a phone
-for (const [i, { name, challenges }] of lessons.entries()) {
-  test.describe(name, () => {
-    const touch = i % 2 === 1;
-    test.use(touch ? onPhone : { viewport: { width: 1280, height: 800 } });
-
-    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
-      await openBoard(page, name);
-      const circuit = new LogicHand(page, touch ? await finger(page) : mouse(page));
-      for (const { id, solution } of challenges) {
-        await circuit.build(solution!);
-        await page.locator("#tabTask").click();
-        await expect(page.locator(`#ch_${id}`)).toHaveClass("challenge done");
-      }
-    });
-  });
-}
+solveByHand(lessons, openBoard, (page, hand, solution) =>
+  new LogicHand(page, hand).build(solution),
+);
 
 const status = (page: Page) => page.locator("#status");
 const spoken = (page: Page) => page.locator("#logicSvgLive");

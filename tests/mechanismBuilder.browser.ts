@@ -1,29 +1,17 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import type { LessonDocument } from "../core/src/lesson/lesson.ts";
 import { expectAccessible } from "./accessible.ts";
-import { drag, finger, mouse, type Spot } from "./hand.ts";
+import { drag, mouse, type Spot } from "./hand.ts";
 import { MechanismHand } from "./mechanismHand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
+import { atDesk, buildLessons, solveByHand, startOver } from "./solvedByHand.ts";
 
 // Mechanisms built by hand in the 3D view.
 
-const folder = "lessons/mechanisms";
-const challenges = readdirSync(folder).flatMap(lesson => {
-  const path = `${folder}/${lesson}/lesson.json`;
-  if (!existsSync(path)) return [];
-  const { mechanismBuilder }: LessonDocument = JSON.parse(readFileSync(path, "utf8"));
-  return (mechanismBuilder?.challenges ?? []).map(({ id, solution }) => ({
-    lesson,
-    id,
-    solution: solution!,
-  }));
-});
+const lessons = buildLessons("mechanismBuilder");
 const solutionOf = (challenge: string) =>
-  challenges.find(({ lesson, id }) => lesson === "four-bar" && id === challenge)!.solution;
+  lessons.find(({ name }) => name === "four-bar")!.challenges.find(({ id }) => id === challenge)!
+    .solution;
 
-const onPhone = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true };
-const atDesk = { viewport: { width: 1100, height: 760 } };
 const status = (page: Page) => page.locator("#status");
 const beside = ({ x, y }: Spot, dx: number, dy: number): Spot => ({ x: x + dx, y: y + dy });
 
@@ -34,21 +22,11 @@ async function openBuilder(page: Page, lesson = "four-bar", lang = "en"): Promis
   await expect(page.locator("#pal_link")).toBeVisible();
 }
 
-// in turn with the mouse and with a finger on a phone
-for (const [i, { lesson, id, solution }] of challenges.entries()) {
-  test.describe(`${lesson}: ${id}`, () => {
-    const touch = i % 2 === 1;
-    test.use(touch ? onPhone : atDesk);
-
-    test(`is solved with ${touch ? "a finger" : "the mouse"}`, async ({ page }) => {
-      await openBuilder(page, lesson);
-      await new MechanismHand(page, touch ? await finger(page) : mouse(page)).build(solution);
-      await page.locator("#bStart").click();
-      await page.locator("#tabTask").click();
-      await expect(page.locator(`#ch_${id}`)).toHaveClass("done");
-    });
-  });
-}
+solveByHand(lessons, openBuilder, async (page, hand, solution) => {
+  await startOver(page);
+  await new MechanismHand(page, hand).build(solution);
+  await page.locator("#bStart").click();
+});
 
 test.describe("at a desk", () => {
   test.use(atDesk);
@@ -79,6 +57,31 @@ test.describe("at a desk", () => {
     for (let step = 0; step < 4; step++) await page.keyboard.press("Control+z");
     expect((await mechanism.design()).parts).toHaveLength(4);
     await expect(page.locator("#tUndo")).toBeDisabled();
+  });
+
+  test("a part is pulled out of the tray, in one step, or put back into it", async ({ page }) => {
+    await openBuilder(page);
+    const hand = mouse(page);
+    const mechanism = new MechanismHand(page, hand);
+    const parts = async () => (await mechanism.design()).parts.length;
+    const before = await parts();
+    const box = (await page.locator("#pal_link").boundingBox())!;
+    const tray = { x: box.x + 20, y: box.y + 20 };
+    const place = beside(await mechanism.spot("s1.pin"), 40, 130);
+    await drag(hand, tray, place);
+    const { id } = (await mechanism.design()).parts.at(-1)!;
+    const middle = await mechanism.spot(`${id}.m`);
+    // the marks stand a little before the plane in which the pointer moves
+    expect(Math.hypot(middle.x - place.x, middle.y - place.y)).toBeLessThan(25);
+    await page.locator("#tUndo").click();
+    expect(await parts()).toBe(before);
+
+    await hand.press(tray);
+    await hand.move(place);
+    expect(await parts()).toBe(before + 1);
+    await hand.move(tray);
+    await hand.release();
+    expect(await parts()).toBe(before);
   });
 
   test("a mechanism is built by the keyboard alone", async ({ page }) => {

@@ -1,52 +1,7 @@
-import "../core/src/node/index.ts";
-import type { OpticsDesign } from "../core/src/engines/optics/document.ts";
-import type { OpticsEditorOptions } from "../core/src/engines/optics/editing.ts";
-import type { DesignChallenge } from "../core/src/lesson/designEditor.ts";
-import { samplePack } from "../core/src/testing/samplePack.ts";
+import { type DesignTask, designLesson } from "./designLesson.ts";
 
-interface LightTask {
-  design: Omit<OpticsDesign, "schemaVersion" | "kind">;
-  options: OpticsEditorOptions;
-  challenges: Omit<DesignChallenge, "titleKey" | "textKey">[];
-  texts: Record<string, string>;
-}
-
-/** A lesson on a bench that the learner may change; a challenge's texts have its id as key. */
-function lightLesson({ design, options, challenges, texts }: LightTask): Uint8Array {
-  return samplePack(({ manifest, documents }) => {
-    Object.assign(manifest, { formatVersion: "0.6", id: "org.vornalis.test.light" });
-    manifest.compat.requiredEngines = [
-      { id: "vornalis.optics", min: "0.0.1", maxExclusive: "9.0.0" },
-    ];
-    manifest.entry.design = "design.json";
-    documents.design = { schemaVersion: "0.1", kind: "optics", ...design };
-    const { scene, experiment, lesson } = documents;
-    for (const member of ["environment", "physicsMaterials", "bodies"]) delete scene[member];
-    scene.visuals = [];
-    Object.assign(experiment.determinism, {
-      ...{ engine: "vornalis.optics", integrator: "static", fixedTimestep: 0.01 },
-    });
-    experiment.parameters = [
-      { id: "unused", labelKey: "title", unit: "1", min: 0, max: 1, default: 0 },
-    ];
-    experiment.stop = [{ type: "time", seconds: 0.1 }];
-    experiment.measurements = [
-      { id: "time", labelKey: "title", quantity: "elapsed_time", unit: "s" },
-    ];
-    const [expected] = experiment.expected;
-    expected.outcomes = [{ measurement: "time", value: 0.1, tolerance: { abs: 0.01 } }];
-    lesson.designEditor = {
-      kind: "optics",
-      optics: options,
-      challenges: challenges.map(one => ({ ...one, titleKey: one.id, textKey: one.id })),
-    };
-    documents["locales/en"].strings = {
-      title: "An optical bench",
-      ...Object.fromEntries(challenges.map(({ id }) => [id, id])),
-      ...texts,
-    };
-  });
-}
+const lightLesson = (task: Omit<DesignTask<"optics">, "title">) =>
+  designLesson("optics", { title: "An optical bench", ...task });
 
 /** A submarine's deck hides a ship from the eye; one mirror stands where it doesn't help. */
 export const periscopeLesson = () =>

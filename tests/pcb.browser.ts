@@ -1,60 +1,34 @@
-import AxeBuilder from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
+import { expectAccessible } from "./accessible.ts";
+import { type BoardPlace, dragOnBoard, readEditor, solved, tapBoard } from "./designBoard.ts";
 import { expect, openLesson, test } from "./page.ts";
 
 // The learner draws the copper of the first board with real pointers and keys.
 
-interface DesignHook {
-  designPoint(target: Record<string, string>): { x: number; y: number } | null;
-  designEditor(): {
-    design: {
-      components: { id: string; x: number; y: number; rotation: number }[];
-      traces: { id: string; points: number[][]; net?: string }[];
-    };
-    challenges: Record<string, object>;
-    route: { points: number[][] } | null;
-    drawn: { markers: number; airwires: number; shorted: string[] };
+interface BoardEditor {
+  design: {
+    components: { id: string; x: number; y: number; rotation: number }[];
+    traces: { id: string; points: number[][]; net?: string }[];
   };
+  route: { points: number[][] } | null;
+  drawn: { markers: number; airwires: number; shorted: string[] };
 }
 
-const read = (page: Page) =>
-  page.evaluate(() => (window as unknown as { __vorn: DesignHook }).__vorn.designEditor());
+const read = (page: Page) => readEditor<BoardEditor>(page);
 
 /** A place in millimetres, a pad as "part.pad", or a part. */
 type Place = [x: number, y: number] | string;
 
-async function pointOf(page: Page, place: Place): Promise<{ x: number; y: number }> {
-  const target: Record<string, string> =
-    typeof place !== "string"
-      ? { kind: "board", x: String(place[0]), y: String(place[1]) }
-      : place.includes(".")
-        ? { kind: "pad", ref: place }
-        : { kind: /^t\d/.test(place) ? "trace" : "part", id: place };
-  const point = await page.evaluate(
-    wanted => (window as unknown as { __vorn: DesignHook }).__vorn.designPoint(wanted),
-    target,
-  );
-  if (!point) throw new Error(`nothing at ${place}`);
-  return point;
-}
+const targetOf = (place: Place): BoardPlace =>
+  typeof place !== "string"
+    ? place
+    : place.includes(".")
+      ? { kind: "pad", ref: place }
+      : { kind: "part", id: place };
 
-async function tap(page: Page, ...places: Place[]): Promise<void> {
-  const touch = await page.evaluate(() => navigator.maxTouchPoints > 0);
-  for (const place of places) {
-    const { x, y } = await pointOf(page, place);
-    await (touch ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
-  }
-}
-
-async function drag(page: Page, from: Place, to: Place): Promise<void> {
-  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
-  await page.mouse.move(start.x, start.y);
-  await page.mouse.down();
-  await page.mouse.move(end.x, end.y, { steps: 8 });
-  await page.mouse.up();
-}
-
-const solved = (page: Page) => read(page).then(({ challenges }) => Object.keys(challenges).sort());
+const tap = (page: Page, ...places: Place[]) => tapBoard(page, ...places.map(targetOf));
+const drag = (page: Page, from: Place, to: Place) =>
+  dragOnBoard(page, targetOf(from), targetOf(to));
 
 async function connectAll(page: Page): Promise<void> {
   await page.locator("#pRoute").click();
@@ -188,20 +162,16 @@ for (const [lang, width] of [
   test(`the editor is accessible in ${lang} at ${width} pixels`, async ({ page }) => {
     await page.setViewportSize({ width, height: 740 });
     await openLesson(page, "pcb-first-board", `lang=${lang}`);
-    const inspect = async () => {
-      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
-    };
     await page.locator("#modeGuided").click();
     await page.locator("#bStart").click();
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "guided run");
     await page.locator("#modeBuild").click();
     await page.locator("#pRoute").click();
     await tap(page, "bat.plus", [20, 12]);
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "trace under way");
     await tap(page, "bat.minus");
     await page.locator("#bStart").click();
     await expect.poll(async () => (await read(page)).drawn.markers).toBeGreaterThan(0);
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "short circuit");
   });
 }

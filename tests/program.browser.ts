@@ -1,5 +1,5 @@
-import AxeBuilder from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
+import { expectAccessible } from "./accessible.ts";
 import { type BoardPlace, dragOnBoard, readEditor, tapBoard } from "./designBoard.ts";
 import { expect, openLesson, test } from "./page.ts";
 
@@ -162,19 +162,15 @@ for (const [lang, width] of [
   test(`the editor is accessible in ${lang} at ${width} pixels`, async ({ page }) => {
     await page.setViewportSize({ width, height: 740 });
     await openLesson(page, "automation-traffic-light", `lang=${lang}`);
-    const inspect = async () => {
-      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
-    };
     for (const place of ["people", { transition: "go" }]) {
       await tap(page, place);
       await expect(page.locator("#bSelectedCard")).toBeVisible();
-      expect(await inspect()).toEqual([]);
+      await expectAccessible(page, "selected");
     }
     await page.locator("#bStart").click();
     await expect.poll(async () => (await read(page)).drawn.active).toBe("cars");
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "running");
     await page.locator("#modeGuided").click();
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "guided");
   });
 }

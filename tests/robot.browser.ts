@@ -1,5 +1,5 @@
-import AxeBuilder from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
+import { expectAccessible } from "./accessible.ts";
 import { dragOnBoard, readEditor, tapBoard } from "./designBoard.ts";
 import { expect, openLesson, test } from "./page.ts";
 
@@ -133,18 +133,14 @@ for (const [lang, width] of [
   test(`the editor is accessible in ${lang} at ${width} pixels`, async ({ page }) => {
     await page.setViewportSize({ width, height: 740 });
     await openLesson(page, "robotics-own-robot", `lang=${lang}`);
-    const inspect = async () => {
-      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
-    };
     await tapBoard(page, robot);
     await expect(page.locator("#bSelectedCard")).toBeVisible();
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "robot");
     await page.locator("#rProgram").click();
     await tapBoard(page, state("drive"));
     await expect(page.locator("#pgEntry_add")).toBeVisible();
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "program");
     await page.locator("#modeGuided").click();
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "guided");
   });
 }

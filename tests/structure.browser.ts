@@ -1,53 +1,26 @@
-import AxeBuilder from "@axe-core/playwright";
 import type { Page } from "@playwright/test";
+import { expectAccessible } from "./accessible.ts";
+import { type BoardPlace, dragOnBoard, readEditor, solved, tapBoard } from "./designBoard.ts";
 import { expect, openLesson, test } from "./page.ts";
 
 // The learner builds the bridge with real pointers and keys, as the lesson asks.
 
-interface DesignHook {
-  designPoint(target: Record<string, string>): { x: number; y: number } | null;
-  designEditor(): {
-    design: { nodes: { id: string; x: number; y: number }[]; members: { area: number }[] };
-    challenges: Record<string, object>;
-    drawn: { bars: Record<string, string>; deformed: number; reactions: number };
-  };
+interface TrussEditor {
+  design: { nodes: { id: string; x: number; y: number }[]; members: { area: number }[] };
+  drawn: { bars: Record<string, string>; deformed: number; reactions: number };
 }
 
-const read = (page: Page) =>
-  page.evaluate(() => (window as unknown as { __vorn: DesignHook }).__vorn.designEditor());
+const read = (page: Page) => readEditor<TrussEditor>(page);
 
+/** A bar or a node by its id, or a place in metres. */
 type Place = [x: number, y: number] | string;
 
-async function pointOf(page: Page, place: Place): Promise<{ x: number; y: number }> {
-  const target: Record<string, string> =
-    typeof place === "string"
-      ? { kind: place.startsWith("m") && place !== "middle" ? "member" : "node", id: place }
-      : { kind: "board", x: String(place[0]), y: String(place[1]) };
-  const point = await page.evaluate(
-    wanted => (window as unknown as { __vorn: DesignHook }).__vorn.designPoint(wanted),
-    target,
-  );
-  if (!point) throw new Error(`nothing to tap at ${place}`);
-  return point;
-}
+const targetOf = (place: Place): BoardPlace =>
+  typeof place === "string" ? `${/^m\d/.test(place) ? "member" : "node"} ${place}` : place;
 
-async function tap(page: Page, ...places: Place[]): Promise<void> {
-  const touch = await page.evaluate(() => navigator.maxTouchPoints > 0);
-  for (const place of places) {
-    const { x, y } = await pointOf(page, place);
-    await (touch ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
-  }
-}
-
-async function drag(page: Page, from: Place, to: Place): Promise<void> {
-  const [start, end] = [await pointOf(page, from), await pointOf(page, to)];
-  await page.mouse.move(start.x, start.y);
-  await page.mouse.down();
-  await page.mouse.move(end.x, end.y, { steps: 8 });
-  await page.mouse.up();
-}
-
-const solved = (page: Page) => read(page).then(({ challenges }) => Object.keys(challenges).sort());
+const tap = (page: Page, ...places: Place[]) => tapBoard(page, ...places.map(targetOf));
+const drag = (page: Page, from: Place, to: Place) =>
+  dragOnBoard(page, targetOf(from), targetOf(to));
 
 async function buildTriangle(page: Page): Promise<void> {
   await expect(page.locator("#sArea")).toContainText("400");
@@ -157,18 +130,14 @@ for (const [lang, width] of [
     for (const step of ["#bStart", "#tabTask", "#dc_carry", "#modeGuided", "#bStart"]) {
       await page.locator(step).click();
     }
-    const inspect = async () => {
-      const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-      return violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
-    };
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "guided run");
     await page.locator("#modeBuild").click();
     await buildTriangle(page);
     await page.locator("#sSelect").click();
     await tap(page, "m2");
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "bar selected");
     await page.locator("#bStart").click();
     await expect.poll(() => solved(page)).toEqual(["carry"]);
-    expect(await inspect()).toEqual([]);
+    await expectAccessible(page, "solved");
   });
 }

@@ -1,61 +1,11 @@
-import "../core/src/node/index.ts";
-import type { ThermalDesign } from "../core/src/engines/thermal/document.ts";
-import type { ThermalEditorOptions } from "../core/src/engines/thermal/editing.ts";
-import type { DesignChallenge } from "../core/src/lesson/designEditor.ts";
-import { samplePack } from "../core/src/testing/samplePack.ts";
-
-interface HeatTask {
-  design: Omit<ThermalDesign, "schemaVersion" | "kind">;
-  options: ThermalEditorOptions;
-  challenges: Omit<DesignChallenge, "titleKey" | "textKey">[];
-  /** Seconds that a run lasts. */
-  seconds: number;
-  texts?: Record<string, string>;
-}
-
-/** A lesson on a heat network that the learner may change; a challenge's texts have its id as key. */
-export function heatLesson({ design, options, challenges, seconds, texts }: HeatTask): Uint8Array {
-  return samplePack(({ manifest, documents }) => {
-    Object.assign(manifest, { formatVersion: "0.6", id: "org.vornalis.test.heat" });
-    manifest.compat.requiredEngines = [
-      { id: "vornalis.thermal", min: "0.0.1", maxExclusive: "9.0.0" },
-    ];
-    manifest.entry.design = "design.json";
-    documents.design = { schemaVersion: "0.1", kind: "thermal", ...design };
-    const { scene, experiment, lesson } = documents;
-    for (const member of ["environment", "physicsMaterials", "bodies"]) delete scene[member];
-    scene.visuals = [];
-    experiment.determinism = {
-      ...experiment.determinism,
-      ...{ engine: "vornalis.thermal", integrator: "implicit-euler", fixedTimestep: 1 },
-    };
-    experiment.parameters = [
-      { id: "unused", labelKey: "title", unit: "1", min: 0, max: 1, default: 0 },
-    ];
-    experiment.stop = [{ type: "time", seconds }];
-    experiment.measurements = [
-      { id: "time", labelKey: "title", quantity: "elapsed_time", unit: "s" },
-    ];
-    const [expected] = experiment.expected;
-    expected.outcomes = [{ measurement: "time", value: seconds, tolerance: { abs: 1 } }];
-    lesson.playback = { speed: 300 };
-    lesson.designEditor = {
-      kind: "thermal",
-      thermal: options,
-      challenges: challenges.map(one => ({ ...one, titleKey: one.id, textKey: one.id })),
-    };
-    documents["locales/en"].strings = {
-      title: "A heat network",
-      ...Object.fromEntries(challenges.map(({ id }) => [id, id])),
-      ...texts,
-    };
-  });
-}
+import { designLesson } from "./designLesson.ts";
 
 /** A chip that nothing cools yet, beside a block of metal that stands in the air. */
 export const chipLesson = () =>
-  heatLesson({
+  designLesson("thermal", {
+    title: "A heat network",
     seconds: 600,
+    speed: 300,
     design: {
       ambient: { temperature: 25 },
       materials: [

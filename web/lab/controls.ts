@@ -3,7 +3,7 @@ import { readLanguageChoice } from "../i18n/languageChoice.ts";
 import { openLanguageDialog } from "../i18n/languageDialog.ts";
 import { byId } from "../page/dom.ts";
 import type { ViewMode } from "../tools/stage/cameras.ts";
-import { decorateToolButtons, withIcon } from "../tools/widgets/buttons.ts";
+import { withIcon } from "../tools/widgets/buttons.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
 import { hideLibrary, showLibrary } from "./address.ts";
@@ -79,7 +79,6 @@ function dressHeader(app: LabApp): void {
   }
   for (const item of byId("moreMenu").children) item.setAttribute("role", "menuitem");
   bindMenuButton(byId("btnMore"), byId("moreMenu"));
-  decorateToolButtons(byId("editorBar"));
   if (app.preview) return;
   for (const id of ["btnStudio", "mStudio"]) byId(id).hidden = false;
 }

@@ -72,11 +72,13 @@ export abstract class BoardView {
   private readonly pointers = new Map<number, { x: number; y: number }>();
   private gesture: Press | Pinch | undefined;
   private framedWidth = 1;
+  /** The drawing waits for the end of the action under way. */
+  private queued = false;
 
   constructor(container: HTMLElement, options: BoardOptions) {
     const { id, label } = options;
     this.options = options;
-    if (getComputedStyle(container).position === "static") container.style.position = "relative";
+    container.classList.add("board-area");
     this.root = svgEl("svg", {
       id,
       class: "editor-svg",
@@ -137,6 +139,7 @@ export abstract class BoardView {
 
   /** Removes the board from the page. No hook is called afterwards. */
   destroy(): void {
+    this.queued = false;
     this.listening.abort();
     this.resizer.disconnect();
     cancelAnimationFrame(this.resizeFrame);
@@ -148,6 +151,22 @@ export abstract class BoardView {
 
   /** Redraws the layers. Called after every change of the view. */
   abstract render(): void;
+
+  /** Draws what has changed in the same view. It runs at every step of a drag. */
+  protected draw(): void {
+    this.render();
+  }
+
+  /** Draws once for all that one action changes, and before the browser's next picture. */
+  protected drawSoon(): void {
+    if (this.queued) return;
+    this.queued = true;
+    queueMicrotask(() => {
+      if (!this.queued) return;
+      this.queued = false;
+      this.draw();
+    });
+  }
 
   /** Called when a pressed pointer begins to move. Returns what the movement does, or null. */
   abstract dragKind(target: BoardTarget): DragKind | null;

@@ -10,7 +10,9 @@ import { byId, setHidden, setText } from "../../page/dom.ts";
 import type { BuilderState } from "../../platform/index.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import { AtRest } from "../editing/atRest.ts";
+import { challengeCards, clearCards, renderExamples } from "../editing/challengeCards.ts";
 import { designText } from "../editing/editableDesign.ts";
+import { doEditKey } from "../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
@@ -20,11 +22,13 @@ import type {
   RunHandle,
 } from "../editing/lessonEditor.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
+import { StatusLine } from "../editing/statusLine.ts";
+import { editTools, toolButton, toolGroup, viewTools } from "../editing/toolbar.ts";
 import { RunDriver } from "../stage/runDriver.ts";
 import { errorText } from "../texts/refusals.ts";
 import { type CheckWords, DesignChallenges } from "./challenges.ts";
 import { DesignAnalysis } from "./designAnalysis.ts";
-import { challengeCards, engineErrorBox, resultCards } from "./designCards.ts";
+import { engineErrorBox, resultCards } from "./designCards.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
 import { DesignReference, type DesignReferenceContext } from "./designReference.ts";
 import { type DesignPanelModule, designKindScenes } from "./kinds.ts";
@@ -35,7 +39,6 @@ import {
   type ShownReport,
   type TextVars,
 } from "./panel.ts";
-import { commandButton, toolButton, toolGroup, viewTools } from "./toolbar.ts";
 
 /** The example that stands for the lesson's own start. */
 const startOver = "__start";
@@ -71,11 +74,14 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   readonly pack: LessonPack;
   readonly spec: DesignEditorTask;
   readonly hostApi: EditorHost;
-  view: "2d" | "3d";
+  private chosenView: "2d" | "3d";
+  /** The design has changed since it was drawn in 3D, where nobody saw it. */
+  private sceneStale = false;
 
   private readonly registry: EditorContext["registry"];
   private readonly panel: DesignKindPanel;
   private readonly tasks: DesignChallenges;
+  private readonly line: StatusLine;
   /** The latest headless run; of another design than the present one until the learner rests. */
   private analysis: DesignAnalysis | undefined;
   private pieces: ReturnType<typeof setTimeout> | undefined;
@@ -93,7 +99,6 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private finished: RunSession | undefined;
   private outcomes = 0;
   private analyses = 0;
-  private toldOff = false;
   private mounted = false;
   private sceneLoads = 0;
   private sceneStands = false;
@@ -110,7 +115,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.registry = registry;
     this.hostApi = host;
     this.spec = spec;
-    this.view = saved?.view ?? "2d";
+    this.chosenView = saved?.view ?? "2d";
     this.model = new DesignModel(
       editorOptions(pack),
       initialDesign(pack),
@@ -118,8 +123,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     );
     this.tasks = new DesignChallenges(spec.challenges, saved?.challenges);
     this.panel = makePanel(this);
+    this.line = new StatusLine((text, error) => host.status(text, error));
     this.model.onChange(designChanged => {
-      if (this.toldOff && this.model.refusal === null) this.tell("");
+      if (this.model.refusal === null) this.line.settle("refusal");
       if (designChanged) this.changed();
       else this.adjusted();
     });
@@ -178,12 +184,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   }
 
   say(key: string, vars?: TextVars, bad = false): void {
-    this.tell(labText(this.lang, key, vars), bad);
-  }
-
-  private tell(text: string, bad = false): void {
-    this.toldOff = bad;
-    this.hostApi.status(text, bad);
+    this.line.say(labText(this.lang, key, vars), bad ? "refusal" : "note");
   }
 
   private get checkWords(): CheckWords {
@@ -226,10 +227,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.sceneLoads++;
     this.sceneStands = false;
     this.panel.unmount();
-    for (const id of ["editorBar", "bChallenges", "bExamples", "bSelected", "bResults"]) {
-      render(nothing, byId(id));
-    }
-    setHidden(byId("bSelectedCard"), true);
+    const cards = ["editorBar", "bChallenges", "bExamples", "bSelected", "bResults"];
+    clearCards(cards.map(byId), byId("bSelectedCard"));
     setHidden(byId("chartCard"), true);
   }
 
@@ -253,20 +252,22 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.drawTools();
     const { lang, panel, tasks } = this;
     render(
-      challengeCards(
-        { list: tasks.list, isSolved: id => tasks.isSolved(id) },
-        this.pack,
+      challengeCards({
+        list: tasks.list,
+        records: tasks.solved,
         lang,
-        id => (this.hasResults ? tasks.reason(id, this.checkWords) : null),
-        id => this.check(id),
-      ),
+        ofPack: key => packText(this.pack, key, lang),
+        checks: {
+          ids: ["dc_", "dcr_"],
+          check: id => this.check(id),
+          reason: id => (this.hasResults ? tasks.reason(id, this.checkWords) : null),
+        },
+      }),
       byId("bChallenges"),
     );
-    render(
-      html`<option value="">${this.words("examples")}</option>
-        <option value=${startOver}>${this.words("reset")}</option>`,
-      byId("bExamples"),
-    );
+    renderExamples(byId("bExamples"), this.words("examples"), [
+      { id: startOver, title: this.words("reset") },
+    ]);
     this.drawCard();
     render(this.results(), byId("bResults"));
     const charted = panel.chart?.(byId("chart")) ?? false;
@@ -287,38 +288,18 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private drawTools(): void {
     const { panel, model, lang } = this;
     if (!panel.editor) return;
-    const text = (key: string) => labText(lang, key);
     const { ed } = panel;
     const tools = panel.tools();
     const display = tools.filter(tool => tool.display);
     render(
       html`${toolGroup("kind", tools.filter(tool => !tool.display).map(toolButton))}
         ${display.length > 0 ? toolGroup("display", display.map(toolButton)) : nothing}
-        ${toolGroup("edit", [
-          commandButton({
-            id: "tUndo",
-            icon: "undo",
-            label: text("undo"),
-            disabled: !model.canUndo,
-            run: () => this.undo(),
-          }),
-          commandButton({
-            id: "tRedo",
-            icon: "redo",
-            label: text("redo"),
-            disabled: !model.canRedo,
-            run: () => this.redo(),
-          }),
-          ed.removes
-            ? commandButton({
-                id: "tDelete",
-                icon: "trash",
-                label: text("del"),
-                disabled: !ed.canRemove,
-                run: () => panel.removeSelected(),
-              })
-            : nothing,
-        ])}
+        ${editTools({
+          ...{ model, lang, undo: () => this.undo(), redo: () => this.redo() },
+          remove: ed.removes
+            ? { enabled: ed.canRemove, run: () => panel.removeSelected() }
+            : undefined,
+        })}
         ${viewTools(panel.editor, lang)}`,
       byId("editorBar"),
     );
@@ -350,19 +331,10 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    const { key, code, shiftKey } = event;
-    const command = event.ctrlKey || event.metaKey;
-    // on a keyboard without Latin letters the place of the key counts
-    const isKey = (letter: string) =>
-      key.toLowerCase() === letter ||
-      (code === `Key${letter.toUpperCase()}` && !/^[a-z]$/i.test(key));
-    let handled = true;
-    if (command && isKey("z")) shiftKey ? this.redo() : this.undo();
-    else if (command && isKey("y")) this.redo();
-    else if (command || event.altKey) handled = false;
-    else handled = this.panel.keydown(event);
-    if (handled) event.preventDefault();
-    return handled;
+    if (doEditKey(event, { undo: () => this.undo(), redo: () => this.redo() })) return true;
+    if (event.ctrlKey || event.metaKey || event.altKey || !this.panel.keydown(event)) return false;
+    event.preventDefault();
+    return true;
   }
 
   /** Something about the editing has changed, or a drag has moved a part of the design. */
@@ -383,7 +355,22 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.hostApi.saveSoon();
     if (!this.mounted) return;
     this.analyseSoon.soon();
-    this.sceneSoon.soon();
+    this.sceneChanged();
+  }
+
+  get view(): "2d" | "3d" {
+    return this.chosenView;
+  }
+
+  /** Under the drawing the 3D view stays as it was; when it is seen, it has to be right. */
+  set view(view: "2d" | "3d") {
+    this.chosenView = view;
+    if (view === "3d" && this.sceneStale) this.refreshScene();
+  }
+
+  private sceneChanged(): void {
+    if (this.chosenView === "3d") this.sceneSoon.soon();
+    else this.sceneStale = true;
   }
 
   // What the engine says
@@ -435,7 +422,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.model.endDrag();
     this.tasks.ask(id);
     // what the line said of an earlier check no longer holds
-    if (!this.judge()) this.tell("");
+    if (!this.judge()) this.line.clear();
     this.hostApi.refresh?.();
   }
 
@@ -463,7 +450,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     const shown = report.checked ? this.checkedText : null;
     if (shown === this.sceneReport) return;
     this.sceneReport = shown;
-    if (this.mounted) this.sceneSoon.soon();
+    if (this.mounted) this.sceneChanged();
   }
 
   // Runs
@@ -476,7 +463,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.runText = designText(this.model.design);
     this.runSession = session;
     this.drawnMoment = "";
-    this.tell(this.words("running"));
+    this.line.say(this.words("running"));
     return { session, driver: new RunDriver(session) };
   }
 
@@ -486,7 +473,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     (this.analysisNow ?? this.newAnalysis()).finish();
     this.checkedText = designText(this.model.design);
     this.showReport();
-    this.tell(this.engineText(code, message), true);
+    this.line.say(this.engineText(code, message), "refusal");
     this.drawSoon();
   }
 
@@ -506,7 +493,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     const { tick, state } = session;
     if (state === "stopped" && this.finished !== session) {
       this.finished = session;
-      if (!this.judge()) this.tell(this.words("done"));
+      if (!this.judge()) this.line.say(this.words("done"));
     }
     const moment = `${tick}/${state}`;
     if (moment === this.drawnMoment) return;
@@ -527,6 +514,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.sceneSoon.cancel();
     const view = this.hostApi.view();
     if (!view) return;
+    this.sceneStale = false;
     const { panel, model } = this;
     const load = ++this.sceneLoads;
     const scene = panel.scene(model.design as DesignDocument, this.hostApi.low?.() ?? false);

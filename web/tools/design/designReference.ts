@@ -6,10 +6,10 @@ import { labText } from "../../i18n/labTexts.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import type { EditorContext, EditorHost } from "../editing/lessonEditor.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
+import { viewTools } from "../editing/toolbar.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
 import type { DesignPanelModule } from "./kinds.ts";
 import { type DesignKindPanel, type DesignPanelHost, noReport, type TextVars } from "./panel.ts";
-import { viewTools } from "./toolbar.ts";
 
 /** The host's session is the guided run. */
 export interface DesignReferenceContext extends Pick<EditorContext, "pack" | "host"> {

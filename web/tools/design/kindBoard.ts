@@ -35,7 +35,7 @@ export abstract class KindBoard<
     this.ed = ed;
     this.voice = voice;
     if (ed.model.frozen) this.root.classList.add("reference");
-    this.stopListening = ed.model.onChange(() => this.draw());
+    this.stopListening = ed.model.onChange(() => this.drawSoon());
   }
 
   override destroy(): void {
@@ -45,7 +45,7 @@ export abstract class KindBoard<
 
   showReport(report: ShownReport<Report>): void {
     this.report = report;
-    this.draw();
+    this.drawSoon();
   }
 
   override render(): void {
@@ -54,7 +54,7 @@ export abstract class KindBoard<
   }
 
   /** Draws the design and the report. It runs at every step of a drag, so it mustn't measure the page. */
-  protected abstract draw(): void;
+  protected abstract override draw(): void;
 
   /** So many pixels of the screen in board units. */
   protected px(pixels: number): number {

@@ -1,8 +1,12 @@
-import type { TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
+import { factRow, type OfferedValues, offeredRow } from "../editing/cardRows.ts";
+import { sameValue } from "../editing/offered.ts";
+import type { Tool } from "../editing/toolbar.ts";
+import type { IconDrawing, IconName } from "../widgets/icons.ts";
 import type { DesignEdits, EditorOptions } from "./designModel.ts";
 import type { BoardVoice, KindBoard } from "./kindBoard.ts";
 import type { KindEditModel } from "./kindEditModel.ts";
@@ -15,7 +19,6 @@ import {
   type TextVars,
 } from "./panel.ts";
 import type { DesignScene } from "./scenes.ts";
-import type { Tool } from "./toolbar.ts";
 import { type RefusalWords, wordRefusal } from "./words.ts";
 
 /** The part of its editor that a kind's panel uses; one that edits a part of a design has no more. */
@@ -23,6 +26,16 @@ export type KindPanelHost<Design extends DesignDocument, Options extends EditorO
   DesignPanelHost<Design, Options>,
   "model"
 > & { readonly model: DesignEdits<Design, Options> };
+
+export interface ToolChoice {
+  id: string;
+  tool: string;
+  icon: IconName | IconDrawing;
+  /** The keys of its name and of what it says when it is taken up. */
+  label: string;
+  hint?: string;
+  offered?: boolean;
+}
 
 /**
  * What the panels of all kinds do alike. A kind adds its board, its tools, its card and its words;
@@ -105,6 +118,47 @@ export abstract class KindPanel<
     // the engine of the kind reports in the kind's form
     this.report = report as ShownReport<Report>;
     this.editor?.showReport(this.report);
+  }
+
+  /** The buttons that take up a tool; what `hint` names is said of the next tap. */
+  protected toolChoices(tools: readonly ToolChoice[]): Tool[] {
+    const { ed } = this;
+    return tools
+      .filter(({ offered = true }) => offered)
+      .map(({ id, tool, icon, label, hint }) => ({
+        id,
+        icon,
+        label: this.text(label),
+        pressed: ed.tool === tool,
+        run: () => {
+          ed.setTool(tool);
+          if (hint !== undefined) this.say(hint);
+        },
+      }));
+  }
+
+  /** What the lesson offers for a property of the selected thing; null when there is no choice. */
+  protected offered<Value extends string | number>(
+    row: Omit<OfferedValues<Value>, "choose"> & { set(value: Value): boolean },
+  ): TemplateResult | null {
+    return offeredRow({ ...row, choose: value => this.attempt(() => row.set(value)) });
+  }
+
+  /** A property that can be chosen where the lesson offers a choice, else its value. */
+  protected property<Value extends string | number>(
+    row: Omit<OfferedValues<Value>, "choose" | "offered"> & {
+      offered: readonly Value[] | undefined;
+      may: boolean;
+      set(value: Value): boolean;
+    },
+  ): TemplateResult {
+    const { label, value, may, word } = row;
+    const offered = row.offered ?? [];
+    const fact = factRow(label, word(value));
+    const choice = may ? this.offered({ ...row, offered }) : null;
+    if (!choice) return fact;
+    // the lesson's own value may be none of those offered
+    return html`${offered.some(one => sameValue(one, value)) ? nothing : fact}${choice}`;
   }
 
   removeSelected(): void {

@@ -27,16 +27,22 @@ export class LabelRoom {
       x1: x + width / 2,
       y1: y + height / 2,
     }));
-    const best = chooseLabelBox(
-      boxes,
-      [...this.placed, ...this.placed, ...this.things],
-      this.frame,
+    // of thousands of things, few are near
+    const around: Box = {
+      x0: Math.min(...boxes.map(({ x0 }) => x0)),
+      y0: Math.min(...boxes.map(({ y0 }) => y0)),
+      x1: Math.max(...boxes.map(({ x1 }) => x1)),
+      y1: Math.max(...boxes.map(({ y1 }) => y1)),
+    };
+    const things = this.things.filter(
+      ({ x0, y0, x1, y1 }) => x0 < around.x1 && x1 > around.x0 && y0 < around.y1 && y1 > around.y0,
     );
+    const best = chooseLabelBox(boxes, [...this.placed, ...this.placed, ...things], this.frame);
     const box = boxes[best];
     if (!box) return undefined;
     const area = width * height;
     if (this.placed.some(other => overlap(box, other) > 0.1 * area)) return undefined;
-    const covered = this.things.reduce((sum, thing) => sum + overlap(box, thing), 0);
+    const covered = things.reduce((sum, thing) => sum + overlap(box, thing), 0);
     if (covered > hidden * area) return undefined;
     this.placed.push(box);
     return spots[best];

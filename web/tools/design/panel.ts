@@ -6,11 +6,11 @@ import type { RunRefusal } from "../../../core/src/run/designRuns.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import type { BoardView } from "../boards/boardView.ts";
+import type { Tool } from "../editing/toolbar.ts";
 import type { View3D } from "../stage/view3d.ts";
 import type { DesignModel, EditorOptions } from "./designModel.ts";
 import type { Selection } from "./kindEditModel.ts";
 import type { DesignScene } from "./scenes.ts";
-import type { Tool } from "./toolbar.ts";
 
 export type TextVars = Record<string, string | number>;
 

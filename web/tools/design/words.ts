@@ -72,15 +72,3 @@ export function wordValue(
 export function rounded(value: number, decimals = 3): string {
   return formatPlainNumber(roundTo(value, decimals));
 }
-
-/** The entry after the present one, at the end the first; also for a value that isn't in the list. */
-export function nextIn<Value>(
-  list: readonly Value[],
-  present: Value,
-  same: (a: Value, b: Value) => boolean = Object.is,
-): Value | undefined {
-  return list[(list.findIndex(value => same(value, present)) + 1) % list.length];
-}
-
-export const sameNumber = (a: number, b: number) =>
-  Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a));

@@ -33,7 +33,7 @@ export abstract class EditableDesign<Design extends object> {
     design: Design,
     private readonly dragIsEdit: boolean,
   ) {
-    this.current = structuredClone(design);
+    this.current = copyOf(design);
   }
 
   get design(): Readonly<Design> {
@@ -75,7 +75,7 @@ export abstract class EditableDesign<Design extends object> {
   commit(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
     this.endDrag();
     const { keepExample = false, group = null } = options;
-    const copy = structuredClone(this.current);
+    const copy = copyOf(this.current);
     edit(copy);
     if (!this.fits(copy)) return false;
     if (group === null || group !== this.group) this.remember(this.current);
@@ -142,7 +142,7 @@ export abstract class EditableDesign<Design extends object> {
     this.endDrag();
     if (this.problem(design) !== null) return false;
     this.remember(this.current);
-    this.current = structuredClone(design);
+    this.current = copyOf(design);
     this.group = null;
     this.clearSelection();
     this.fromExample = example;
@@ -169,7 +169,7 @@ export abstract class EditableDesign<Design extends object> {
 
   protected dragStep(edit: (copy: Design) => void): void {
     if (!this.dragging) return;
-    const copy = structuredClone(this.current);
+    const copy = copyOf(this.current);
     edit(copy);
     this.current = copy;
     this.emit(this.dragIsEdit);
@@ -200,6 +200,19 @@ export abstract class EditableDesign<Design extends object> {
     this.emit(true);
     return kept;
   }
+}
+
+/**
+ * A copy of plain data, of which designs are made. It is made at each step of a drag, where the
+ * browser's own way of copying would take longer than drawing.
+ */
+function copyOf<Data>(data: Data): Data;
+function copyOf(data: unknown): unknown {
+  if (Array.isArray(data)) return data.map(copyOf);
+  if (typeof data !== "object" || data === null) return data;
+  const copy: Record<string, unknown> = {};
+  for (const name of Object.keys(data)) copy[name] = copyOf((data as typeof copy)[name]);
+  return copy;
 }
 
 const texts = new WeakMap<object, string>();

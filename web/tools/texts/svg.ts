@@ -46,3 +46,26 @@ export function chooseLabelBox(
   });
   return best;
 }
+
+/** A text of so many letters at the most; what has no room ends in dots. */
+export function cutText(text: string, letters: number): string {
+  return text.length > letters ? `${text.slice(0, Math.max(letters - 1, 1)).trimEnd()}…` : text;
+}
+
+/**
+ * Breaks a text at its blanks into lines of so many letters; a longer word keeps its line to itself.
+ * With no more than `most` lines, the last one ends in dots where something is left out.
+ */
+export function wrapText(text: string, letters: number, most = Number.POSITIVE_INFINITY): string[] {
+  const lines: string[] = [];
+  for (const word of text.split(" ")) {
+    const last = lines.at(-1);
+    if (last !== undefined && last.length + 1 + word.length <= letters) {
+      lines[lines.length - 1] = `${last} ${word}`;
+    } else {
+      lines.push(word);
+    }
+  }
+  if (lines.length <= most) return lines;
+  return [...lines.slice(0, most - 1), cutText(lines.slice(most - 1).join(" "), letters)];
+}

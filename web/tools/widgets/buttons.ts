@@ -61,61 +61,6 @@ function setAttribute(element: Element, name: string, value: string): void {
   if (element.getAttribute(name) !== value) element.setAttribute(name, value);
 }
 
-const toolButtonIcons: ReadonlyMap<string, IconName> = new Map([
-  ["tUndo", "undo"],
-  ["tRedo", "redo"],
-  ["tRotate", "rotate"],
-  ["tDelete", "trash"],
-  ["tZoomOut", "minus"],
-  ["tZoomIn", "plus"],
-  ["tFit", "fit"],
-  ["tCancel", "close"],
-]);
-
-const glyphIcons: ReadonlyMap<string, IconName> = new Map([
-  ["↶", "undo"],
-  ["↷", "redo"],
-  ["⟳", "rotate"],
-  ["🗑", "trash"],
-  ["−", "minus"],
-  ["+", "plus"],
-  ["⤢", "fit"],
-]);
-
-/** Gives the tool buttons under `root` their icons, those that editors add later included. */
-export function decorateToolButtons(root: Element): void {
-  const decorate = () => {
-    for (const button of root.querySelectorAll("button.tool:not([data-decorated])")) {
-      decorateToolButton(button);
-    }
-  };
-  decorate();
-  new MutationObserver(decorate).observe(root, { childList: true, subtree: true });
-}
-
-function decorateToolButton(button: Element): void {
-  const text = button.textContent?.trim() ?? "";
-  const name = button.getAttribute("aria-label");
-  // Each editor puts its own prefix before the common ids. A glyph without another name is left
-  // alone: it is all that a screen reader has to read.
-  const icon =
-    toolButtonIcons.get(button.id) ??
-    toolButtonIcons.get(/t[A-Z][A-Za-z]*$/.exec(button.id)?.[0] ?? "") ??
-    (name === null ? undefined : glyphIcons.get(text));
-  if (icon) {
-    const label = name ?? text;
-    button.replaceChildren(makeIcon(icon));
-    button.classList.add("cmd");
-    if (label) {
-      button.setAttribute("aria-label", label);
-      button.setAttribute("title", label);
-    }
-  } else if (button.id.endsWith("Select") && !childOf(button, ".ic")) {
-    button.prepend(makeIcon("select"));
-  }
-  button.setAttribute("data-decorated", "1");
-}
-
 /** Writes the texts that always stand on a page: by element, the key of its label. */
 export function writeLabels(
   labels: Readonly<Record<string, string>>,

@@ -10,6 +10,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import type { ViewRect } from "../../boards/viewRect.ts";
 import { stillFlowsPreferred } from "../../stage/stillFlows.ts";
 import { svgEl } from "../../texts/svg.ts";
@@ -80,6 +81,8 @@ export class CircuitBoardView extends BoardView {
   private pointer: BoardPoint | null = null;
   /** Pixels to a board unit in the present view. */
   private scale = 20;
+  /** Pixels per board unit in the present view. */
+  private measured = 1;
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
@@ -92,7 +95,7 @@ export class CircuitBoardView extends BoardView {
     });
     this.model = model;
     this.hooks = hooks;
-    this.stopListening = model.onChange(() => this.render());
+    this.stopListening = model.onChange(() => this.drawSoon());
     const { signal } = this.hovering;
     this.root.addEventListener("pointermove", event => this.hover(event), { signal });
     this.root.addEventListener("pointerleave", () => this.follow(null), { signal });
@@ -153,7 +156,7 @@ export class CircuitBoardView extends BoardView {
 
   setRun(run: CircuitRun | null): void {
     this.run = run;
-    this.render();
+    this.drawSoon();
   }
 
   /** Currents stand still as arrows. */
@@ -162,7 +165,13 @@ export class CircuitBoardView extends BoardView {
   }
 
   override render(): void {
-    const scale = this.pxPerUnit();
+    this.measured = this.pxPerUnit();
+    this.draw();
+  }
+
+  /** The page's layout is left unasked. */
+  protected override draw(): void {
+    const scale = this.measured;
     const growth = clamp(scale / usualScale, 1, 1.4);
     const px = growth / scale; // what a line or a letter counts as a pixel, in board units
     this.scale = scale;
@@ -178,16 +187,16 @@ export class CircuitBoardView extends BoardView {
     render(
       svg`${sheet}
         ${this.landing()}
-        ${design.wires.map(wire => this.drawWire(wire, place(wire.a), place(wire.b)))}
-        ${parts.map(part => this.drawPart(part))}
-        ${parts.map(part => this.drawLabels(part, px))}
+        ${drawEach(design.wires, wire => this.drawWire(wire, place(wire.a), place(wire.b)))}
+        ${drawEach(parts, part => this.drawPart(part))}
+        ${drawEach(parts, part => this.drawLabels(part, px))}
         ${placing && this.pointer ? this.drawGhost(placing, this.pointer) : nothing}
         ${parts.length === 0 && !this.pointer ? this.drawInvitation(px) : nothing}`,
       this.layers.get("diagram")!,
     );
     render(
       svg`${this.drawBand(place)}
-        ${parts.map(part => this.model.ports(part).map(port => this.drawPort(port, place(port))))}`,
+        ${drawEach(parts, part => this.model.ports(part).map(port => this.drawPort(port, place(port))))}`,
       this.layers.get("terminals")!,
     );
     this.drawFlows(parts);
@@ -436,7 +445,7 @@ export class CircuitBoardView extends BoardView {
   follow(pointer: BoardPoint | null): void {
     const shown = this.pointer !== null;
     this.pointer = this.model.pending || this.model.placing ? pointer : null;
-    if (this.pointer || shown) this.render();
+    if (this.pointer || shown) this.drawSoon();
   }
 
   /** A part is reached at its middle, wherever its picture has the most ink. */

@@ -1,3 +1,4 @@
+import { nothing, render } from "lit-html";
 import {
   type CircuitCompileResult,
   circuitLabPack,
@@ -18,19 +19,22 @@ import type {
   CircuitPartType,
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { byId } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
+import { AtRest } from "../../editing/atRest.ts";
+import { doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
   LessonEditor,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { StatusLine } from "../../editing/statusLine.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
+import { judgeByMetrics } from "../judging.ts";
 import { CircuitBoardView } from "./circuitBoardView.ts";
 import { CircuitEditModel } from "./circuitEditModel.ts";
 import { circuitFlows } from "./circuitFlows.ts";
@@ -66,11 +70,15 @@ export class CircuitBuilderHost implements LessonEditor {
   private outcome: Outcome | null = null;
   /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
   private attempted = false;
-  /** What the status line tells until the learner has gone on: why not, what next, or what was done. */
-  private standing: "refusal" | "hint" | "note" | null = null;
+  private readonly line: StatusLine;
   /** Counts what was shown for a press on Start: results and refusals. */
   private outcomes = 0;
-  private timer3d: ReturnType<typeof setTimeout> | undefined;
+  /** The 3D view follows once the learner's hand rests. */
+  private readonly scene = new AtRest(() => {
+    this.show3d(true).catch((error: unknown) => {
+      console.error("the circuit could not be drawn in 3D:", error);
+    });
+  }, rest3d);
   private loads3d = 0;
 
   constructor(context: EditorContext) {
@@ -83,13 +91,14 @@ export class CircuitBuilderHost implements LessonEditor {
     // whatever the project holds, the model checks it
     this.model = new CircuitEditModel(builder, palette, saved?.design as CircuitDesign | undefined);
     this.challenges = { ...saved?.challenges };
+    this.line = new StatusLine((text, error) => host.status(text, error));
     this.texts = new CircuitTexts(pack, host.lang, this.model);
     this.panel = new CircuitPanel(this.model, this.texts);
     this.compiled = this.compile();
     this.model.onChange(designChanged => {
-      if (!this.model.placing && !this.model.pending) this.settle("hint");
+      if (!this.model.placing && !this.model.pending) this.line.settle("hint");
       // on a phone the line takes its place from the card of the part
-      if (!designChanged && this.model.selected?.kind === "part") this.settle("note");
+      if (!designChanged && this.model.selected?.kind === "part") this.line.settle("note");
       if (!designChanged) this.refresh();
       else if (!this.model.dragging) this.changed();
     });
@@ -153,12 +162,12 @@ export class CircuitBuilderHost implements LessonEditor {
     // what is in the air is put down where it is
     this.model.endDrag();
     this.model.cancel();
-    clearTimeout(this.timer3d);
+    this.scene.cancel();
     this.loads3d++;
     this.editor?.destroy();
     this.editor = undefined;
-    this.tools?.destroy();
     this.tools = undefined;
+    render(nothing, byId("editorBar"));
     this.panel.destroy();
   }
 
@@ -181,26 +190,16 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   private say(key: string, vars?: Record<string, string | number>): void {
-    this.standing = "note";
-    this.context.host.status(this.texts.text(key, vars));
+    this.line.say(this.texts.text(key, vars));
   }
 
   /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
   private hint(key: string, vars?: Record<string, string | number>): void {
-    this.say(key, vars);
-    this.standing = "hint";
+    this.line.say(this.texts.text(key, vars), "hint");
   }
 
   private complain(text: string): void {
-    this.context.host.status(text, true);
-    this.standing = "refusal";
-  }
-
-  /** Takes back what no longer holds. */
-  private settle(standing: "refusal" | "hint" | "note"): void {
-    if (this.standing !== standing) return;
-    this.standing = null;
-    this.context.host.status("");
+    this.line.say(text, "refusal");
   }
 
   // What the learner does
@@ -210,7 +209,7 @@ export class CircuitBuilderHost implements LessonEditor {
     const refusal = model.choosePalette(type);
     if (refusal) this.complain(this.fullText(type));
     else if (model.placing) this.hint("bld_tapBoard", { part: texts.typeName(type) });
-    else this.settle("refusal");
+    else this.line.settle("refusal");
   }
 
   private fullText(type: CircuitPartType): string {
@@ -255,30 +254,13 @@ export class CircuitBuilderHost implements LessonEditor {
 
   keydown(event: KeyboardEvent): boolean {
     const { model } = this;
-    const { key, code, shiftKey, altKey } = event;
-    const letter = /^[a-z]$/i.test(key)
-      ? key.toLowerCase()
-      : code.replace(/^Key/, "").toLowerCase();
-    const command = event.ctrlKey || event.metaKey;
-    if (altKey) return false;
-    if (command && letter === "z") {
-      if (shiftKey) model.redo();
-      else model.undo();
-    } else if (command && letter === "y") {
-      model.redo();
-    } else if (command) {
-      return false;
-    } else if (key === "Delete" || key === "Backspace") {
-      model.removeSelected();
-    } else if (key === "Escape") {
-      model.cancel();
-    } else if (letter === "r" && model.selected?.kind === "part") {
-      model.rotate(model.selected.id);
-    } else {
-      return false;
-    }
-    event.preventDefault();
-    return true;
+    return doEditKey(event, {
+      undo: () => model.undo(),
+      redo: () => model.redo(),
+      remove: () => model.removeSelected(),
+      cancel: () => model.cancel(),
+      turn: () => model.selected?.kind === "part" && model.rotate(model.selected.id),
+    });
   }
 
   /** The design is another; if it is still the same circuit, what the run has shown holds. */
@@ -289,7 +271,7 @@ export class CircuitBuilderHost implements LessonEditor {
     this.compiled = this.compile();
     const same =
       before.ok && this.compiled.ok && circuitSignature(before) === circuitSignature(this.compiled);
-    this.settle("refusal");
+    this.line.settle("refusal");
     if (outcome && same) {
       this.showRun();
     } else {
@@ -318,7 +300,7 @@ export class CircuitBuilderHost implements LessonEditor {
       this.outcomes++;
       return undefined;
     }
-    this.settle("refusal");
+    this.line.settle("refusal");
     const pack = circuitLabPack(context.pack, compiled);
     const session = new RunSession(pack, context.registry, {}, { validateTraffic: true });
     session.annotations = { builderDesign: structuredClone(this.model.design) };
@@ -341,7 +323,10 @@ export class CircuitBuilderHost implements LessonEditor {
       readings: circuitPartReadings(model.design, compiled, state),
       metrics: circuitBuilderMetrics(model.design, compiled, state),
     };
-    const solved = this.judge(this.outcome.metrics).map(({ titleKey }) => texts.ofPack(titleKey));
+    const { metrics } = this.outcome;
+    const assisted = model.fromExample !== null;
+    const met = judgeByMetrics(this.spec.challenges, this.challenges, metrics, assisted);
+    const solved = met.map(({ titleKey }) => texts.ofPack(titleKey));
     if (solved.length > 0) this.say("bld_challengeDone", { title: solved.join(", ") });
     else this.say("bld_ok");
     this.showRun();
@@ -349,18 +334,6 @@ export class CircuitBuilderHost implements LessonEditor {
     this.schedule3d();
     this.context.host.saveSoon();
     this.outcomes++;
-  }
-
-  /** Records the challenges that are met; returns those whose record is new or better than before. */
-  private judge(metrics: CircuitMetrics) {
-    const assisted = this.model.fromExample !== null;
-    return this.spec.challenges.filter(({ id, check }) => {
-      if (evaluateExpression(check, { params: {}, measures: null, metrics }) !== 1) return false;
-      const record = Object.hasOwn(this.challenges, id) ? this.challenges[id] : undefined;
-      if (record && (!record.assisted || assisted)) return false;
-      this.challenges[id] = { assisted };
-      return true;
-    });
   }
 
   clearRun(): void {
@@ -381,15 +354,8 @@ export class CircuitBuilderHost implements LessonEditor {
 
   // The 3D view
 
-  /** The 3D view follows once the design rests: it must not hold up the next edit. */
   private schedule3d(): void {
-    clearTimeout(this.timer3d);
-    if (!this.editor) return;
-    this.timer3d = setTimeout(() => {
-      this.show3d(true).catch((error: unknown) => {
-        console.error("the circuit could not be drawn in 3D:", error);
-      });
-    }, rest3d);
+    if (this.editor) this.scene.soon();
   }
 
   refresh3d(): Promise<void> {
@@ -399,7 +365,7 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   private async show3d(keepCamera: boolean): Promise<void> {
-    clearTimeout(this.timer3d);
+    this.scene.cancel();
     const view = this.context.host.view();
     if (!view) return;
     const { compiled, outcome, builder, model } = this;

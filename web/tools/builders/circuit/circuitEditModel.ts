@@ -207,11 +207,8 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
         kind === "wire" ? wire !== id : a.part !== id && b.part !== id,
       );
     });
-    if (!removed) return false;
-    this.selected = null;
-    this.pending = null;
-    this.emit();
-    return true;
+    if (removed && this.pending) this.cancel();
+    return removed;
   }
 
   clear(): boolean {

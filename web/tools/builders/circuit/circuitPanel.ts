@@ -1,11 +1,19 @@
 import { html, nothing, render } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type { CircuitPaletteItem, CircuitPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { byId, setHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
+import {
+  actionRow,
+  cardNote,
+  cardTitle,
+  choiceRow,
+  findingBox,
+  numberRow,
+} from "../../editing/cardRows.ts";
+import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 import { type CircuitTexts, readingTexts } from "./circuitTexts.ts";
 
@@ -25,8 +33,12 @@ export class CircuitPanel {
   ) {}
 
   render(state: PanelState): void {
-    render(this.challenges(state), byId("bChallenges"));
-    render(this.examples(), byId("bExamples"));
+    const { texts, model } = this;
+    const { challenges = [], examples } = model.builder;
+    renderTasks([byId("bChallenges"), byId("bExamples")], {
+      ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
+      ofPack: key => texts.ofPack(key),
+    });
     const selection = this.selection();
     render(selection ?? nothing, byId("bSelected"));
     setHidden(byId("bSelectedCard"), selection === undefined);
@@ -34,38 +46,8 @@ export class CircuitPanel {
   }
 
   destroy(): void {
-    for (const id of ["bChallenges", "bExamples", "bSelected", "bResults"]) {
-      render(nothing, byId(id));
-    }
-    setHidden(byId("bSelectedCard"), true);
-  }
-
-  private challenges({ challenges }: PanelState) {
-    const { texts } = this;
-    const records = new Map(Object.entries(challenges));
-    const items = (this.model.builder.challenges ?? []).map(
-      ({ id, titleKey, textKey, hintKey }) => {
-        const record = records.get(id);
-        const state = !record ? "" : record.assisted ? "done assisted" : "done";
-        return html`<li id="ch_${id}" class=${state}>
-        <b>${record ? "✓ " : ""}${texts.ofPack(titleKey)}</b>
-        <p>${texts.ofPack(textKey)}</p>
-        ${record ? html`<small>${texts.text(record.assisted ? "doneAssisted" : "done")}</small>` : nothing}
-        ${hintKey && !record ? html`<details><summary>${texts.text("hint")}</summary><p>${texts.ofPack(hintKey)}</p></details>` : nothing}
-      </li>`;
-      },
-    );
-    return items.length > 0 ? html`<ol class="challenges">${items}</ol>` : nothing;
-  }
-
-  private examples() {
-    const { texts } = this;
-    const examples = this.model.builder.examples ?? [];
-    const list = byId("bExamples");
-    setHidden(list, examples.length === 0);
-    list.ariaLabel = texts.text("showExample");
-    return html`<option value="">${texts.text("showExample")}</option>
-      ${examples.map(({ id, titleKey }) => html`<option value=${id}>${texts.ofPack(titleKey)}</option>`)}`;
+    const cards = ["bChallenges", "bExamples", "bSelected", "bResults"];
+    clearCards(cards.map(byId), byId("bSelectedCard"));
   }
 
   private selection() {
@@ -75,54 +57,43 @@ export class CircuitPanel {
     const part = selected?.kind === "part" ? model.part(selected.id) : undefined;
     const entry = part && model.entryOf(part.type);
     if (!entry) return undefined;
-    return html`<b>${texts.labelOf(part.id)} – ${texts.entryName(entry)}</b>
-      ${entry.hintKey ? html`<p class="val">${texts.ofPack(entry.hintKey)}</p>` : nothing}
+    return html`${cardTitle(`${texts.labelOf(part.id)} – ${texts.entryName(entry)}`)}
+      ${entry.hintKey ? cardNote(texts.ofPack(entry.hintKey)) : nothing}
       ${part.type === "switch" ? this.toggle(part) : this.value(part, entry)}`;
   }
 
   private toggle(part: CircuitPart) {
     const { model, texts } = this;
-    return html`<button id="bToggle" type="button" class="btn" @click=${() => model.toggleSwitch(part.id)}
-      >${texts.text("toggle")} (${texts.state(part)})</button>`;
+    return actionRow({
+      id: "bToggle",
+      label: `${texts.text("toggle")} (${texts.state(part)})`,
+      run: () => model.toggleSwitch(part.id),
+    });
   }
 
   private value({ id, type, value = 0 }: CircuitPart, { value: offered }: CircuitPaletteItem) {
     const { model, texts } = this;
-    const name = texts.text(type === "resistor" ? "resistance" : "voltage");
-    if (offered?.options) {
-      const choose = (event: Event) => {
-        model.setValue(id, Number((event.currentTarget as HTMLSelectElement).value));
-      };
-      return html`<div class="prow">
-        <label for="bValue">${name}</label>
-        <select id="bValue" class="pick" .value=${live(String(value))} @change=${choose}>
-          ${offered.options.map(
-            option => html`<option value=${option.value} ?selected=${option.value === value}
-              >${texts.ofPack(option.labelKey)}</option>`,
-          )}
-        </select>
-      </div>`;
+    const label = texts.text(type === "resistor" ? "resistance" : "voltage");
+    const set = (wanted: number) => model.setValue(id, wanted);
+    const { min, max, step, options } = offered ?? {};
+    if (options) {
+      return choiceRow({
+        ...{ id: "bValue", label, choose: set, list: true },
+        choices: options.map(one => ({ value: one.value, label: texts.ofPack(one.labelKey) })),
+        chosen: options.findIndex(one => one.value === value),
+      });
     }
-    const { min, max, step } = offered ?? {};
-    const set = (event: Event) => {
-      const field = event.currentTarget as HTMLInputElement;
-      const wanted = field.valueAsNumber;
-      if (Number.isFinite(wanted)) model.setValue(id, allowedValue(wanted, { min, max, step }));
-      // refused or rounded, the field tells what the part has now
-      field.value = String(model.part(id)?.value ?? value);
-    };
-    return html`<div class="prow">
-      <label for="bValue">${name} (${type === "resistor" ? "Ω" : "V"})</label>
-      <input id="bValue" type="number" inputmode="decimal" min=${min ?? nothing} max=${max ?? nothing}
-        step=${step ?? "any"} .value=${live(String(value))} @change=${set} />
-    </div>`;
+    return numberRow({
+      ...{ id: "bValue", label, unit: type === "resistor" ? "Ω" : "V" },
+      ...{ value, min, max, step, set },
+      nearest: wanted => allowedValue(wanted, { min, max, step }),
+    });
   }
 
   private results({ issues, readings }: PanelState) {
     const { texts, model } = this;
-    const boxes = issues.map(
-      issue =>
-        html`<p class=${issue.severity === "error" ? "errbox" : "note"}>${texts.issue(issue)}</p>`,
+    const boxes = issues.map((issue, i) =>
+      findingBox(`bi_${i}`, texts.issue(issue), issue.severity === "error"),
     );
     if (!readings) return boxes.length > 0 ? boxes : nothing;
     const rows = model.design.parts.flatMap(part => {

@@ -81,4 +81,4 @@ export function partSymbol(type: CircuitPartType, closed: boolean) {
 
 /** A part as a picture on a button. */
 export const paletteSymbol = (type: CircuitPartType) =>
-  html`<svg class="pal-symbol" viewBox="-1.2 -1 2.4 2" aria-hidden="true">${partSymbol(type, false)}</svg>`;
+  html`<svg class="pal-symbol" viewBox="-1.2 -0.95 2.4 1.85" aria-hidden="true">${partSymbol(type, false)}</svg>`;

@@ -30,6 +30,10 @@ export class CircuitTexts {
     private readonly model: CircuitEditModel,
   ) {}
 
+  get language(): string {
+    return this.lang();
+  }
+
   text(key: string, vars?: Record<string, string | number>): string {
     return labText(this.lang(), key, vars);
   }

@@ -110,7 +110,7 @@ export class LogicBoardView extends BoardView {
     this.hooks = hooks;
     this.stopListening = model.onChange(designChanged => {
       if (designChanged) this.routes.clear();
-      this.draw();
+      this.drawSoon();
     });
     const { signal } = this.hovering;
     this.root.addEventListener("pointermove", event => this.hover(event), { signal });
@@ -210,7 +210,7 @@ export class LogicBoardView extends BoardView {
   }
 
   /** Runs on every tick and every step of a drag, so it leaves the page's layout unasked. */
-  private draw(): void {
+  protected override draw(): void {
     const [width, height] = this.boardSize;
     const parts = this.parts();
     const { design, selected, pending, reconnect } = this.model;

@@ -7,6 +7,7 @@ import type { LogicCompileResult } from "../../../../core/src/builders/logic/com
 import type { LogicOffer } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicChallenge, LogicDesign } from "../../../../core/src/lesson/builderTasks.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
+import { recordMet } from "../../editing/challengeCards.ts";
 
 /** The circuit that the challenges judge. */
 export interface JudgedCircuit {
@@ -99,10 +100,6 @@ export class LogicChallenges {
       this.results.get(id) ??
       runLogicChallenge(this.context, design, compiled, this.offer, challenge);
     this.results.set(id, result);
-    const record = this.record(id);
-    // a record is only ever made better
-    if (!result.solved || (record && (!record.assisted || assisted))) return;
-    this.solved[id] = { assisted };
-    this.met.push(challenge);
+    if (result.solved && recordMet(this.solved, id, assisted)) this.met.push(challenge);
   }
 }

@@ -1,3 +1,4 @@
+import { nothing, render } from "lit-html";
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import { logicLabPack } from "../../../../core/src/builders/logic/labPack.ts";
 import { logicOffer, logicPartType } from "../../../../core/src/builders/logic/offer.ts";
@@ -16,6 +17,7 @@ import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/lo
 import { RunSession } from "../../../../core/src/run/session.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import type { Release } from "../../boards/boardView.ts";
+import { doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
@@ -23,6 +25,7 @@ import type {
   LogicCardSource,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { StatusLine } from "../../editing/statusLine.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
 import { type LogicBoardHooks, type LogicBoardPlace, LogicBoardView } from "./logicBoardView.ts";
@@ -72,8 +75,7 @@ export class LogicEditor implements LessonEditor {
   /** The design that `analysis` is about. */
   private analysed: Readonly<LogicDesign>;
   private run: LogicRun | null = null;
-  /** What the status line says until the learner has gone on: why not, or what comes next. */
-  private standing: "refusal" | "hint" | null = null;
+  private readonly line: StatusLine;
   private outcomes = 0;
   private analyses = 0;
   /** What the signals on the board were read from. */
@@ -93,6 +95,7 @@ export class LogicEditor implements LessonEditor {
     if (!task) throw new Error("the lesson has no logic circuit to build");
     this.context = context;
     this.idPrefix = idPrefix;
+    this.line = new StatusLine((text, error) => host.status(text, error));
     this.spec = { ...task, challenges: task.challenges ?? [] };
     const offer = logicOffer(task, features);
     // whatever the project holds, the model checks it
@@ -111,7 +114,7 @@ export class LogicEditor implements LessonEditor {
     this.analysis = this.analyse();
     this.model.onChange(designChanged => {
       const { placing, pending, reconnect, dragging } = this.model;
-      if (!placing && !pending && !reconnect) this.settle("hint");
+      if (!placing && !pending && !reconnect) this.line.settle("hint");
       if (designChanged) this.context.host.saveSoon();
       if (designChanged && !dragging) this.changed();
       this.followSoon();
@@ -211,8 +214,8 @@ export class LogicEditor implements LessonEditor {
     this.drawn3d = null;
     this.editor?.destroy();
     this.editor = undefined;
-    this.tools?.destroy();
     this.tools = undefined;
+    render(nothing, this.element("editorBar"));
     this.panel.destroy();
   }
 
@@ -225,30 +228,20 @@ export class LogicEditor implements LessonEditor {
   }
 
   private say(key: string, vars?: Record<string, string | number>): void {
-    this.standing = null;
-    this.context.host.status(this.texts.text(key, vars));
+    this.line.say(this.texts.text(key, vars));
   }
 
   /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
   private hint(key: string, vars?: Record<string, string | number>): void {
-    this.say(key, vars);
-    this.standing = "hint";
+    this.line.say(this.texts.text(key, vars), "hint");
   }
 
   private complain(text: string): void {
-    this.context.host.status(text, true);
-    this.standing = "refusal";
+    this.line.say(text, "refusal");
   }
 
   private refuse(code: LogicRefusal, about?: Parameters<LogicTexts["refusal"]>[1]): void {
     this.complain(this.texts.refusal(code, about));
-  }
-
-  /** Takes back what no longer holds. */
-  private settle(standing: "refusal" | "hint"): void {
-    if (this.standing !== standing) return;
-    this.standing = null;
-    this.context.host.status("");
   }
 
   // What the learner does
@@ -259,7 +252,7 @@ export class LogicEditor implements LessonEditor {
     const entry = model.placing === null ? undefined : model.offer.byId.get(model.placing);
     if (refusal) this.refuse(refusal, { item });
     else if (entry) this.hint("lb_tapBoard", { part: texts.itemName(entry) });
-    else this.settle("refusal");
+    else this.line.settle("refusal");
   }
 
   private place(x: number, y: number): void {
@@ -298,7 +291,7 @@ export class LogicEditor implements LessonEditor {
       this.setLive(session, id, (session.pending[id] ?? now) === 1 ? 0 : 1);
       return;
     }
-    this.settle("refusal");
+    this.line.settle("refusal");
     model.cancel();
     model.select({ kind: "part", id });
     this.panel.open();
@@ -350,31 +343,13 @@ export class LogicEditor implements LessonEditor {
 
   keydown(event: KeyboardEvent): boolean {
     const { model } = this;
-    const { key, code, shiftKey, altKey } = event;
-    // on a keyboard without Latin letters the place of the key counts
-    const letter = /^[a-z]$/i.test(key)
-      ? key.toLowerCase()
-      : code.replace(/^Key/, "").toLowerCase();
-    const command = event.ctrlKey || event.metaKey;
-    if (altKey) return false;
-    if (command && letter === "z") {
-      if (shiftKey) model.redo();
-      else model.undo();
-    } else if (command && letter === "y") {
-      model.redo();
-    } else if (command) {
-      return false;
-    } else if (key === "Delete" || key === "Backspace") {
-      model.removeSelected();
-    } else if (key === "Escape") {
-      model.cancel();
-    } else if (letter === "r" && model.selected?.kind === "part") {
-      model.rotate(model.selected.id);
-    } else {
-      return false;
-    }
-    event.preventDefault();
-    return true;
+    return doEditKey(event, {
+      undo: () => model.undo(),
+      redo: () => model.redo(),
+      remove: () => model.removeSelected(),
+      cancel: () => model.cancel(),
+      turn: () => model.selected?.kind === "part" && model.rotate(model.selected.id),
+    });
   }
 
   // After an edit
@@ -383,7 +358,7 @@ export class LogicEditor implements LessonEditor {
     this.attempted = false;
     this.restarted = false;
     this.tasks.forget();
-    this.settle("refusal");
+    this.line.settle("refusal");
   }
 
   /** The board has drawn the edit already; all that follows from it waits for the picture. */

@@ -1,5 +1,4 @@
 import { html, nothing, render } from "lit-html";
-import { live } from "lit-html/directives/live.js";
 import { logicMeasurementIds } from "../../../../core/src/builders/logic/labPack.ts";
 import {
   clockPeriods,
@@ -8,7 +7,6 @@ import {
 } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicComponent } from "../../../../core/src/documents/logic.ts";
 import type {
-  LogicChallenge,
   LogicDesignWire,
   LogicPaletteItem,
   LogicPart,
@@ -17,6 +15,8 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { RunSession } from "../../../../core/src/run/session.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import { setHidden } from "../../../page/dom.ts";
+import { cardNote, cardTitle, choiceRow, findingBox } from "../../editing/cardRows.ts";
+import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
 import type { LogicEditor } from "./logicEditor.ts";
 import type { LogicTexts } from "./logicTexts.ts";
 
@@ -44,9 +44,19 @@ export class LogicPanel {
 
   render(): void {
     if (!this.editor.editor) return;
-    const { element } = this;
-    render(this.challenges(), element("bChallenges"));
-    this.renderExamples();
+    const { element, texts, editor, idPrefix } = this;
+    const { tasks } = editor;
+    renderTasks([element("bChallenges"), element("bExamples")], {
+      ...{ list: tasks.list, examples: editor.spec.examples, records: tasks.solved },
+      ...{ lang: texts.lang(), idPrefix },
+      ofPack: key => texts.ofPack(key),
+      checks: {
+        ids: ["lc_", "lcr_"],
+        check: id => editor.check(id),
+        reason: id =>
+          tasks.asked.has(id) && tasks.record(id)?.assisted !== false ? editor.reason(id) : null,
+      },
+    });
     const selection = this.isOpen ? this.selection() : undefined;
     render(selection ?? nothing, element("bSelected"));
     setHidden(element("bSelectedCard"), selection === undefined);
@@ -54,66 +64,14 @@ export class LogicPanel {
   }
 
   destroy(): void {
-    for (const id of cards) render(nothing, this.element(id));
-    setHidden(this.element("bSelectedCard"), true);
+    clearCards(
+      cards.map(id => this.element(id)),
+      this.element("bSelectedCard"),
+    );
   }
 
   private id(name: string): string {
     return this.idPrefix + name;
-  }
-
-  // The challenges
-
-  private challenges() {
-    const { list } = this.editor.tasks;
-    if (list.length === 0) return nothing;
-    return html`<ol class="challenges">${list.map(challenge => this.challenge(challenge))}</ol>`;
-  }
-
-  private challenge({ id, titleKey, textKey, hintKey }: LogicChallenge) {
-    const { editor, texts } = this;
-    const { tasks } = editor;
-    const record = tasks.record(id);
-    const alone = record?.assisted === false;
-    const state = !record ? "" : alone ? "done" : "done assisted";
-    return html`<li id=${this.id(`ch_${id}`)} class="challenge ${state}">
-      <b>${record ? "✓ " : ""}${texts.ofPack(titleKey)}</b>
-      <p>${texts.ofPack(textKey)}</p>
-      ${record ? html`<small>${texts.text(alone ? "done" : "doneAssisted")}</small>` : nothing}
-      ${
-        alone
-          ? nothing
-          : html`<button id=${this.id(`lc_${id}`)} type="button" class="btn"
-              @click=${() => editor.check(id)}>${texts.text("lb_check")}</button>`
-      }
-      ${
-        tasks.asked.has(id) && !alone
-          ? html`<p id=${this.id(`lcr_${id}`)} class="note check-reason" role="status"
-            >${editor.reason(id)}</p>`
-          : nothing
-      }
-      ${
-        hintKey === undefined || alone
-          ? nothing
-          : html`<details>
-              <summary>${texts.text("hint")}</summary>
-              <p>${texts.ofPack(hintKey)}</p>
-            </details>`
-      }
-    </li>`;
-  }
-
-  private renderExamples(): void {
-    const { texts } = this;
-    const { examples = [] } = this.editor.spec;
-    const list = this.element("bExamples");
-    setHidden(list, examples.length === 0);
-    list.ariaLabel = texts.text("showExample");
-    render(
-      html`<option value="">${texts.text("showExample")}</option>
-        ${examples.map(({ id, titleKey }) => html`<option value=${id}>${texts.ofPack(titleKey)}</option>`)}`,
-      list,
-    );
   }
 
   // The selected thing
@@ -137,9 +95,9 @@ export class LogicPanel {
     const setting = this.setting(part, item);
     const why = this.why(part);
     if (hintKey === undefined && !setting && !why) return undefined;
-    return html`<b class="card-title"
-        >${texts.label(part)}${labelKey === undefined ? "" : ` – ${texts.typeName(type)}`}</b>
-      ${hintKey === undefined ? nothing : html`<p class="card-note">${texts.ofPack(hintKey)}</p>`}
+    const kind = labelKey === undefined ? "" : ` – ${texts.typeName(type)}`;
+    return html`${cardTitle(texts.label(part) + kind)}
+      ${hintKey === undefined ? nothing : cardNote(texts.ofPack(hintKey))}
       ${setting ?? nothing}
       ${why ?? nothing}`;
   }
@@ -176,18 +134,15 @@ export class LogicPanel {
     write: (option: number) => string,
     choose: (option: number) => void,
   ) {
-    const id = this.id(name);
-    const fixed = !this.editor.model.allowed("set");
-    return html`<div class="card-row">
-      <label for=${id}>${this.texts.text(key)}</label>
-      <select id=${id} class="pick" ?disabled=${fixed} .value=${live(String(chosen))}
-        @change=${(event: Event) => choose(Number((event.currentTarget as HTMLSelectElement).value))}>
-        ${options.map(
-          option =>
-            html`<option value=${option} ?selected=${option === chosen}>${write(option)}</option>`,
-        )}
-      </select>
-    </div>`;
+    return choiceRow({
+      id: this.id(name),
+      label: this.texts.text(key),
+      list: true,
+      disabled: !this.editor.model.allowed("set"),
+      choices: options.map(value => ({ value, label: write(value) })),
+      chosen: options.indexOf(chosen),
+      choose,
+    });
   }
 
   /** Why a selected lamp or siren is 0. */
@@ -207,7 +162,7 @@ export class LogicPanel {
       html`<button id=${this.id(id)} type="button" class="btn" ?disabled=${!movable}
         aria-pressed=${model.reconnect?.end === end}
         @click=${() => this.editor.moveWire(end)}>${texts.text(key)}</button>`;
-    return html`<b class="card-title">${texts.text("lb_wire")}: ${texts.wireLabel(wire)}</b>
+    return html`${cardTitle(`${texts.text("lb_wire")}: ${texts.wireLabel(wire)}`)}
       <div class="chips">
         ${mover("lbMoveFrom", "lb_moveStart", "from")}
         ${mover("lbMoveTo", "lb_moveEnd", "to")}
@@ -226,10 +181,8 @@ export class LogicPanel {
       severity === "error" && (attempted || code === "combinational_loop");
     return html`${restarted && !session ? note("lbRestarted", texts.text("lb_restarted")) : nothing}
       ${note("lbState", shown ? this.stateLine(session) : texts.text("lb_noValues"))}
-      ${analysis.issues.map(
-        issue =>
-          html`<p id=${this.id(`lbi_${issue.code}`)} class=${urgent(issue) ? "errbox" : "note"}
-          >${texts.issue(issue)}</p>`,
+      ${analysis.issues.map(issue =>
+        findingBox(this.id(`lbi_${issue.code}`), texts.issue(issue), urgent(issue)),
       )}
       ${
         shown

@@ -2,13 +2,17 @@ import { nothing, svg } from "lit-html";
 import { logicPartSize } from "../../../../core/src/builders/logic/geometry.ts";
 import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
 
+const letterScale = 20;
+
 /**
  * The marks on a part's body, around its centre in board units. `value` is the signal that the part
  * shows, NaN when it isn't known, and `word` what a gate is called.
  */
 export function logicSymbol(type: LogicPartType, part: LogicPart, value: number, word: string) {
+  // letters of less than a pixel are set unevenly, so they are set large and drawn small
   const text = (x: number, y: number, shown: string, cls: string, size = 0.5) => svg`
-    <text class=${cls} x=${x} y=${y} font-size=${size} transform=${upright(part, x, y)}>${shown}</text>`;
+    <text class=${cls} font-size=${size * letterScale}
+      transform="translate(${x} ${y}) rotate(${-part.rot}) scale(${1 / letterScale})">${shown}</text>`;
   switch (type) {
     case "and":
     case "or":

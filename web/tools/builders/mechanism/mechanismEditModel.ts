@@ -143,7 +143,7 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
 
   // Parts
 
-  add(type: MechanismPartType): EditOutcome {
+  add(type: MechanismPartType, group: string | null = null): EditOutcome {
     const entry = this.entryOf(type);
     if (!entry || !this.allowed("add")) return { refusal: "not_allowed" };
     const count = this.countOf(type);
@@ -155,7 +155,7 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     const [x, y] = spot && this.isFree(spot, spotTaken) ? spot : this.freeSpot();
     const length = entry.length && (entry.length.defaults?.[count] ?? entry.length.default);
     const part = { id, type, x, y, angleDeg: 0, ...(length === undefined ? {} : { length }) };
-    if (!this.commit(({ parts }) => parts.push(part))) return { refusal: "invalid" };
+    if (!this.commit(({ parts }) => parts.push(part), { group })) return { refusal: "invalid" };
     this.select({ kind: "part", id });
     return { id, refusal: null };
   }

@@ -12,26 +12,29 @@ import type {
   MechanismPartType,
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { normalizeDegrees, radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
-import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { formatFixed } from "../../../i18n/numbers.ts";
+import { byId } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
+import { doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
   LessonEditor,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { StatusLine } from "../../editing/statusLine.ts";
+import { TrayPull } from "../../editing/trayPull.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
+import { judgeByMetrics } from "../judging.ts";
 import {
   type JointChoice,
   MechanismEditModel,
   type MechanismRefusal,
 } from "./mechanismEditModel.ts";
-import { MechanismGestures } from "./mechanismGestures.ts";
+import { dragGroup, MechanismGestures } from "./mechanismGestures.ts";
 import { MechanismPanel, toldAtOnce } from "./mechanismPanel.ts";
 import { MechanismStage } from "./mechanismStage.ts";
 import { MechanismTexts } from "./mechanismTexts.ts";
@@ -57,6 +60,8 @@ export class MechanismEditor implements LessonEditor {
   private readonly stage: MechanismStage;
   private readonly gestures: MechanismGestures;
   private mounted = false;
+  /** The part that is being pulled out of the tray; it has an id once it is in the mechanism. */
+  private pulled: { type: MechanismPartType; id?: string } | undefined;
 
   private analysis: MechanismAnalysis | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,8 +76,7 @@ export class MechanismEditor implements LessonEditor {
   private due: "design" | "selection" | null = null;
   /** The question about a joint to which the keyboard was taken. */
   private asked: JointChoice | null = null;
-  /** The status line says why something was refused, until the learner goes on. */
-  private complaining = false;
+  private readonly line: StatusLine;
   /** What keeps the mechanism from moving, as the status line tells it by itself. */
   private problem = "";
 
@@ -97,7 +101,14 @@ export class MechanismEditor implements LessonEditor {
     this.challenges = { ...saved?.challenges };
     this.texts = new MechanismTexts(pack, host.lang, model);
 
+    this.line = new StatusLine((text, error) => host.status(text, error));
+
+    const pulled = () => this.pulled?.type;
     const commands = {
+      pull: this.trayPull(),
+      get pulled() {
+        return pulled();
+      },
       add: (type: MechanismPartType) => this.add(type),
       connect: (type: MechanismJointType) => this.connect(type),
       setDriver: (joint: string) => this.edit(() => this.tell(model.setDriver(joint))),
@@ -172,7 +183,7 @@ export class MechanismEditor implements LessonEditor {
   unmount(): void {
     // what is in the air stays where it is
     this.gestures.end();
-    if (this.complaining) this.quiet();
+    this.line.settle("refusal");
     this.problem = "";
     this.stage.leave();
     this.mounted = false;
@@ -236,20 +247,12 @@ export class MechanismEditor implements LessonEditor {
   }
 
   private say(key: string, vars?: Record<string, string | number>, error = false): void {
-    this.complaining = error;
-    this.context.host.status(this.texts.text(key, vars), error);
-  }
-
-  private quiet(): void {
-    this.complaining = false;
-    this.context.host.status("");
+    this.line.say(this.texts.text(key, vars), error ? "refusal" : "note");
   }
 
   /** Takes back why something was refused, down to what is wrong anyway. */
   private settle(): void {
-    if (!this.complaining) return;
-    if (this.problem) this.context.host.status(this.problem, true);
-    else this.quiet();
+    if (this.line.settle("refusal") && this.problem) this.line.say(this.problem, "refusal");
   }
 
   /** Says why the learner's action was refused, if it was; returns whether it was. */
@@ -266,12 +269,58 @@ export class MechanismEditor implements LessonEditor {
     else change();
   }
 
-  private add(type: MechanismPartType): void {
+  /** Returns the new part's id, if there is one. */
+  private add(type: MechanismPartType, group: string | null = null): string | undefined {
+    let added: string | undefined;
     this.edit(() => {
-      const { id, refusal } = this.model.add(type);
+      const { id, refusal } = this.model.add(type, group);
       if (this.tell(refusal, this.model.entryOf(type)?.max) || !id) return;
       this.say("m_added", { part: this.texts.part(id) });
+      added = id;
     });
+    return added;
+  }
+
+  /** A part that is pulled out of the tray is in the mechanism as soon as it is over the 3D view. */
+  private trayPull(): TrayPull {
+    const at = (clientX: number, clientY: number) => ({ clientX, clientY, pointerId: -1 });
+    const follow = (point: readonly [number, number] | null) => {
+      if (!point || !this.pulled) return;
+      const place = at(...point);
+      if (this.pulled.id === undefined) {
+        const id = this.add(this.pulled.type, dragGroup);
+        this.pulled = id === undefined ? undefined : { ...this.pulled, id };
+        if (id === undefined) return;
+        this.gestures.carry(id, place);
+      }
+      this.gestures.move(place);
+    };
+    const finish = (end: () => void) => {
+      const isIn = this.pulled?.id !== undefined;
+      this.pulled = undefined;
+      if (isIn) end();
+      this.drawSoon("selection");
+    };
+    return new TrayPull(
+      {
+        get root() {
+          return byId("gl");
+        },
+        toBoard: (x, y) => [x, y],
+        follow,
+      },
+      {
+        take: type => {
+          this.pulled = { type: type as MechanismPartType };
+        },
+        place: (x, y) => finish(() => this.gestures.up(at(x, y))),
+        putBack: () =>
+          finish(() => {
+            this.gestures.end();
+            this.model.undo();
+          }),
+      },
+    );
   }
 
   private tapPoint(point: MechanismPointRef): void {
@@ -280,7 +329,7 @@ export class MechanismEditor implements LessonEditor {
       if (this.tell(model.tapPoint(point).refusal)) return;
       if (model.choosing) this.ask(model.choosing);
       else if (model.pending) this.say("m_tapSecond", { first: texts.point(model.pending) });
-      else this.quiet();
+      else this.line.clear();
     });
   }
 
@@ -320,7 +369,7 @@ export class MechanismEditor implements LessonEditor {
 
   private cancel(): void {
     this.model.cancel();
-    this.quiet();
+    this.line.clear();
   }
 
   /**
@@ -362,20 +411,13 @@ export class MechanismEditor implements LessonEditor {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    const { key, code, shiftKey, altKey } = event;
     const { model } = this;
-    // on a keyboard without Latin letters the place of the key counts
-    const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace("Key", "").toLowerCase();
-    const command = event.ctrlKey || event.metaKey;
-    if (altKey) return false;
-    if (command && (letter === "y" || (letter === "z" && shiftKey))) this.edit(() => model.redo());
-    else if (command && letter === "z") this.edit(() => model.undo());
-    else if (command) return false;
-    else if (key === "Delete" || key === "Backspace") this.remove();
-    else if (key === "Escape") this.cancel();
-    else return false;
-    event.preventDefault();
-    return true;
+    return doEditKey(event, {
+      undo: () => this.edit(() => model.undo()),
+      redo: () => this.edit(() => model.redo()),
+      remove: () => this.remove(),
+      cancel: () => this.cancel(),
+    });
   }
 
   readonly pointer = {
@@ -448,10 +490,9 @@ export class MechanismEditor implements LessonEditor {
     const problem = fault ? this.texts.issue(fault) : "";
     if (problem === this.problem) return;
     if (problem) {
-      this.context.host.status(problem, true);
-      this.complaining = true;
-    } else if (this.complaining) {
-      this.quiet();
+      this.line.say(problem, "refusal");
+    } else {
+      this.line.settle("refusal");
     }
     this.problem = problem;
   }
@@ -474,7 +515,10 @@ export class MechanismEditor implements LessonEditor {
     this.analyse();
     const { model, context, texts } = this;
     const { issues = [], metrics } = this.analysis ?? {};
-    const solved = metrics ? this.judge(metrics) : [];
+    const assisted = model.fromExample !== null;
+    const solved = metrics
+      ? judgeByMetrics(this.spec.challenges, this.challenges, metrics, assisted)
+      : [];
     if (solved.length > 0) {
       const titles = solved.map(({ titleKey }) => texts.ofPack(titleKey));
       this.say("bld_challengeDone", { title: titles.join(", ") });
@@ -483,11 +527,10 @@ export class MechanismEditor implements LessonEditor {
     this.outcomes++;
     const fault = issues.find(({ severity }) => severity === "error");
     if (fault) {
-      this.complaining = true;
-      context.host.status(texts.issue(fault), true);
+      this.line.say(texts.issue(fault), "refusal");
       return undefined;
     }
-    if (solved.length === 0) this.quiet();
+    if (solved.length === 0) this.line.clear();
     const design = structuredClone(model.design) as MechanismDesign;
     const compiled = compileMechanismDesign(design, model.task, model.offer);
     const pack = mechanismLabPack(context.pack, design, compiled, model.task);
@@ -495,18 +538,6 @@ export class MechanismEditor implements LessonEditor {
     session.annotations = { mechanismDesign: design };
     this.live = null;
     return { session, driver: new RunDriver(session) };
-  }
-
-  /** Records the challenges that are met; returns those whose record is new or better than before. */
-  private judge(metrics: MechanismAnalysis["metrics"]) {
-    const assisted = this.model.fromExample !== null;
-    return this.spec.challenges.filter(({ id, check }) => {
-      if (evaluateExpression(check, { params: {}, measures: null, metrics }) !== 1) return false;
-      const record = entryOf(this.challenges, id);
-      if (record && (!record.assisted || assisted)) return false;
-      this.challenges[id] = { assisted };
-      return true;
-    });
   }
 
   refused(code: string): void {
@@ -532,7 +563,7 @@ export class MechanismEditor implements LessonEditor {
   clearRun(): void {
     this.live = null;
     this.finished = undefined;
-    this.quiet();
+    this.line.clear();
     this.drawSoon("design");
   }
 

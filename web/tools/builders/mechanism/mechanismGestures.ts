@@ -52,7 +52,11 @@ type Drag =
   /** The pointer's direction from the motor, and the angle of the motor that belongs to it. */
   | { kind: "turn"; pointerDeg: number; motorDeg: number };
 
-const dragGroup = "drag";
+/** What of a pointer's event counts here. */
+type PointerPlace = Pick<PointerEvent, "clientX" | "clientY" | "pointerId">;
+
+/** What a drag changes is undone together. */
+export const dragGroup = "drag";
 const tapPixels = 6;
 const tapMs = 600;
 /** Markers this near to the nearest one, in pixels, count as lying on the same place. */
@@ -91,7 +95,16 @@ export class MechanismGestures {
     return part !== null;
   }
 
-  move(event: PointerEvent): void {
+  /** A new part hangs on the pointer by its middle, as if it had been taken hold of there. */
+  carry(part: string, event: PointerPlace): void {
+    const { clientX: x, clientY: y, pointerId: pointer } = event;
+    const half = (this.model.part(part)?.length ?? 0) / 2;
+    const drag: Drag = { kind: "move", grip: [half, 0], joins: true };
+    const press = { pointer, x, y, began: performance.now(), reach: 16, point: null };
+    this.gesture = { ...press, part, moved: true, drag };
+  }
+
+  move(event: PointerPlace): void {
     const { gesture } = this;
     if (gesture?.pointer !== event.pointerId) return;
     const { clientX: x, clientY: y } = event;
@@ -117,7 +130,7 @@ export class MechanismGestures {
     }
   }
 
-  up(event: PointerEvent): void {
+  up(event: PointerPlace): void {
     const { gesture, meeting } = this;
     if (gesture?.pointer !== event.pointerId) return;
     if (meeting) this.host.join(meeting, dragGroup);

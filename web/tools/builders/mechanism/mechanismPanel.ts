@@ -1,6 +1,5 @@
-import { html, noChange, nothing, render } from "lit-html";
+import { html, nothing, render } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
-import { live } from "lit-html/directives/live.js";
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type { MechanismAnalysis } from "../../../../core/src/builders/mechanism/analysis.ts";
 import { orientJoint, slidesAndSwings } from "../../../../core/src/builders/mechanism/joints.ts";
@@ -17,6 +16,14 @@ import type { JointState } from "../../../../core/src/protocol/messages.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import { byId, setHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
+import {
+  cardNote,
+  cardTitle,
+  choiceRow,
+  findingBox,
+  numberSliderRow,
+} from "../../editing/cardRows.ts";
+import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
 import { isLoose, type MechanismEditModel, samePoint } from "./mechanismEditModel.ts";
 import { type MechanismTexts, measured } from "./mechanismTexts.ts";
 import type { MechanismCommands } from "./mechanismTools.ts";
@@ -74,12 +81,14 @@ export class MechanismPanel {
   ) {}
 
   render(state: PanelState): void {
-    render(this.challenges(state), byId("bChallenges"));
-    render(this.examples(), byId("bExamples"));
-    const examples = byId<HTMLSelectElement>("bExamples");
-    examples.disabled = state.running;
-    examples.ariaLabel = this.texts.text("showExample");
-    setHidden(examples, !this.model.task.examples?.length);
+    const { texts, model } = this;
+    const { challenges = [], examples } = model.task;
+    const list = byId<HTMLSelectElement>("bExamples");
+    list.disabled = state.running;
+    renderTasks([byId("bChallenges"), list], {
+      ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
+      ofPack: key => texts.ofPack(key),
+    });
     render(this.mechanism(state), byId("bMech"));
     const selection = this.selection(state);
     render(selection ?? nothing, byId("bSelected"));
@@ -88,39 +97,9 @@ export class MechanismPanel {
   }
 
   destroy(): void {
-    for (const id of ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"]) {
-      render(nothing, byId(id));
-    }
+    const cards = ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"];
+    clearCards(cards.map(byId), byId("bSelectedCard"));
     byId<HTMLSelectElement>("bExamples").disabled = false;
-    setHidden(byId("bExamples"), false);
-    setHidden(byId("bSelectedCard"), true);
-  }
-
-  private challenges({ challenges }: PanelState) {
-    const { texts } = this;
-    const items = (this.model.task.challenges ?? []).map(({ id, titleKey, textKey, hintKey }) => {
-      const record = entryOf(challenges, id);
-      const state = !record ? "" : record.assisted ? "done assisted" : "done";
-      return html`<li id="ch_${id}" class=${state}>
-        <b>${record ? "✓ " : ""}${texts.ofPack(titleKey)}</b>
-        <p>${texts.ofPack(textKey)}</p>
-        ${record ? html`<small>${texts.text(record.assisted ? "doneAssisted" : "done")}</small>` : nothing}
-        ${
-          hintKey
-            ? html`<details><summary>${texts.text("hint")}</summary><p>${texts.ofPack(hintKey)}</p></details>`
-            : nothing
-        }
-      </li>`;
-    });
-    return items.length > 0 ? html`<ol class="challenges">${items}</ol>` : nothing;
-  }
-
-  private examples() {
-    const { texts, model } = this;
-    const options = (model.task.examples ?? []).map(
-      ({ id, titleKey }) => html`<option value=${id}>${texts.ofPack(titleKey)}</option>`,
-    );
-    return html`<option value="">${texts.text("showExample")}</option>${options}`;
   }
 
   // The mechanism
@@ -147,17 +126,15 @@ export class MechanismPanel {
     const { model, texts, commands } = this;
     const { planes } = model.task;
     if (planes.length < 2 || !model.allowed("plane")) return nothing;
-    const choose = (event: Event) => {
-      const { value } = event.currentTarget as HTMLSelectElement;
-      commands.edit(() => model.setPlane(value));
-    };
-    return html`<div class="prow">
-      <label for="mPlane">${texts.text("m_plane")}</label>
-      <select id="mPlane" class="pick" ?disabled=${running} @change=${choose}>${planes.map(
-        ({ id, labelKey }) => html`<option value=${id} .selected=${live(id === model.design.plane)}
-          >${labelKey === undefined ? id : texts.ofPack(labelKey)}</option>`,
-      )}</select>
-    </div>`;
+    return choiceRow({
+      ...{ id: "mPlane", label: texts.text("m_plane"), list: true, disabled: running },
+      choices: planes.map(({ id, labelKey }) => ({
+        value: id,
+        label: labelKey === undefined ? id : texts.ofPack(labelKey),
+      })),
+      chosen: planes.findIndex(({ id }) => id === model.design.plane),
+      choose: plane => commands.edit(() => model.setPlane(plane)),
+    });
   }
 
   private motor(running: boolean) {
@@ -216,41 +193,22 @@ export class MechanismPanel {
     >${texts.joint(id)} ${texts.typeName(type)}${motor}: ${ends}</button></li>`;
   }
 
-  /**
-   * A number to type and a slider for it, which is one step to undo however far it goes. While the
-   * learner uses one of them, it isn't written to.
-   */
-  private numberRow({ id, label, value, min, max, step, set, disabled }: NumberRow) {
-    const input = (event: Event) => event.currentTarget as HTMLInputElement;
-    const busy = (field: string) => document.getElementById(field)?.dataset.busy !== undefined;
-    const shown = String(roundTo(value, 6));
-    const slide = (event: Event) => {
-      const slider = input(event);
-      slider.dataset.busy = "";
-      set(slider.valueAsNumber, id);
-    };
-    const release = (event: Event) => {
-      delete input(event).dataset.busy;
-      this.model.endGroup();
-      this.model.emit();
-    };
-    const type = (event: Event) => {
-      const box = input(event);
-      const typed = box.valueAsNumber;
-      delete box.dataset.busy;
-      if (Number.isFinite(typed)) set(typed, null);
-      // refused or rounded, the box tells what holds now
-      this.model.emit();
-    };
-    return html`<div class="prow">
-      <label for="${id}_n">${label}</label>
-      <input id="${id}_n" type="number" inputmode="decimal" min=${min} max=${max} step=${step}
-        ?disabled=${disabled} .value=${busy(`${id}_n`) ? noChange : live(shown)}
-        @input=${(event: Event) => (input(event).dataset.busy = "")} @change=${type} />
-      <input id=${id} type="range" aria-label=${label} min=${min} max=${max} step=${step}
-        ?disabled=${disabled} .value=${busy(id) ? noChange : live(String(value))}
-        @input=${slide} @change=${release} />
-    </div>`;
+  /** A number that is changed in one step to undo, however far its slider goes. */
+  private numberRow({ set, ...row }: NumberRow) {
+    return numberSliderRow({
+      ...row,
+      // what is refused or rounded is told by the field
+      nearest: typed => typed,
+      set: value => {
+        set(value, null);
+        this.model.emit();
+      },
+      slide: value => set(value, row.id),
+      drop: () => {
+        this.model.endGroup();
+        this.model.emit();
+      },
+    });
   }
 
   // The selected part or joint
@@ -276,8 +234,8 @@ export class MechanismPanel {
     const { id, type } = part;
     const entry = model.entryOf(type);
     const points = mechanismPointsByType[type].map(point => ({ part: id, point }));
-    return html`<b>${texts.partWithRole(id)}</b>
-      ${entry?.hintKey ? html`<p class="note">${texts.ofPack(entry.hintKey)}</p>` : nothing}
+    return html`${cardTitle(texts.partWithRole(id))}
+      ${entry?.hintKey ? cardNote(texts.ofPack(entry.hintKey)) : nothing}
       ${
         type === "link" && entry?.length
           ? this.numberRow({
@@ -364,8 +322,8 @@ export class MechanismPanel {
     const { id, type } = joint;
     const canDrive =
       type === "revolute" && model.allowed("drive") && model.design.driver?.joint !== id;
-    return html`<b>${texts.joint(id)} - ${texts.typeName(type)}</b>
-      <p class="note">${texts.ends(joint)}: ${texts.text(`m_${type}_hint`)}</p>
+    return html`${cardTitle(`${texts.joint(id)} – ${texts.typeName(type)}`)}
+      ${cardNote(`${texts.ends(joint)}: ${texts.text(`m_${type}_hint`)}`)}
       ${
         canDrive
           ? html`<button id="mMotorHere" type="button" class="btn primary" ?disabled=${running}
@@ -382,10 +340,9 @@ export class MechanismPanel {
     const { assembly, motion, issues } = analysis;
     const told = ({ code, severity }: BuilderIssue) =>
       attempted || severity === "info" || toldAtOnce.has(code);
-    const boxes = issues.filter(told).map(
-      issue => html`<p id="mi_${issue.code}" class=${issue.severity === "error" ? "errbox" : "note"}
-        >${texts.issue(issue)}</p>`,
-    );
+    const boxes = issues
+      .filter(told)
+      .map(issue => findingBox(`mi_${issue.code}`, texts.issue(issue), issue.severity === "error"));
     if (!assembly?.ok || !motion) return boxes.length > 0 ? boxes : nothing;
     const canRun = issues.every(({ severity }) => severity !== "error");
     const turns = motion.fullTurn ? ` ${texts.text("m_status_turns")}` : "";

@@ -5,14 +5,26 @@ import type {
   MechanismPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { byId, setHidden, setText } from "../../../page/dom.ts";
-import { commandButton, iconPart, toolGroup } from "../../design/toolbar.ts";
-import type { IconDrawing, IconName } from "../../widgets/icons.ts";
+import {
+  commandButton,
+  editTools,
+  iconPart,
+  toolGroup,
+  tray,
+  trayButton,
+} from "../../editing/toolbar.ts";
+import type { TrayPull } from "../../editing/trayPull.ts";
+import type { IconDrawing } from "../../widgets/icons.ts";
 import type { MechanismEditModel } from "./mechanismEditModel.ts";
 import type { MechanismTexts } from "./mechanismTexts.ts";
 
 /** What the learner asks for with the buttons over the mechanism and in its cards. */
 export interface MechanismCommands {
   add(type: MechanismPartType): void;
+  /** Parts are pulled out of the tray with it. */
+  readonly pull: TrayPull;
+  /** The type of part that is on its way out of the tray. */
+  readonly pulled: MechanismPartType | undefined;
   connect(type: MechanismJointType): void;
   setDriver(joint: string): void;
   remove(): void;
@@ -95,10 +107,7 @@ export class MechanismTools {
           }),
         ),
       )}
-      ${toolGroup(
-        "edit",
-        this.command("jtCancel", "close", "m_cancel", () => commands.cancel()),
-      )}`;
+      ${toolGroup("edit", this.cancelButton("jtCancel"))}`;
   }
 
   private tools(running: boolean, first: MechanismPaletteItem | undefined) {
@@ -110,16 +119,19 @@ export class MechanismTools {
       joint?.type === "revolute" &&
       model.allowed("drive") &&
       design.driver?.joint !== joint.id;
-    const parts = model.offer.parts.map(entry =>
-      this.choice({
-        id: `pal_${entry.type}`,
-        picture: entry.type,
-        label: html`<span class="plus">+ </span>${texts.entryName(entry)}`,
-        enabled: !running && this.canAdd(entry),
+    const parts = model.offer.parts.map(entry => {
+      const { type } = entry;
+      const part = {
+        id: `pal_${type}`,
+        picture: iconPart(pictures[type]),
+        name: html`<span class="plus">+ </span>${texts.entryName(entry)}`,
+        // a button that goes out under the finger would lose it
+        disabled: type !== commands.pulled && (running || !this.canAdd(entry)),
         first: entry === first,
-        run: () => commands.add(entry.type),
-      }),
-    );
+        choose: () => commands.add(type),
+      };
+      return trayButton(part, commands.pull, type);
+    });
     const motor = this.choice({
       id: "tMotor",
       picture: "motor",
@@ -127,23 +139,27 @@ export class MechanismTools {
       enabled: canDrive,
       run: () => joint && commands.setDriver(joint.id),
     });
-    return html`${toolGroup("kind", [...parts, motor])}
-      ${toolGroup("edit", [
-        pending ? this.command("tCancel", "close", "m_cancel", () => commands.cancel()) : nothing,
-        this.command("tUndo", "undo", "undo", () => commands.undo(), !running && model.canUndo),
-        this.command("tRedo", "redo", "redo", () => commands.redo(), !running && model.canRedo),
-        this.command("tDelete", "trash", "del", () => commands.remove(), !running && !!selected),
-      ])}`;
+    return html`${tray(texts.text("palette"), [...parts, motor])}
+      ${editTools(
+        {
+          ...{ model, lang: texts.language, disabled: running },
+          undo: () => commands.undo(),
+          redo: () => commands.redo(),
+          remove: { enabled: selected !== null, run: () => commands.remove() },
+        },
+        pending ? this.cancelButton("tCancel") : nothing,
+      )}`;
   }
 
-  private choice({ id, picture, label, hint, enabled = true, first = false, run }: Choice) {
-    return html`<button id=${id} type="button" data-decorated="1" title=${hint ?? nothing}
-      class="tool labelled pal ${first ? "first-step" : ""}" ?disabled=${!enabled} @click=${run}
+  private choice({ id, picture, label, hint, enabled = true, run }: Choice) {
+    return html`<button id=${id} type="button" title=${hint ?? nothing} class="tool labelled"
+      ?disabled=${!enabled} @click=${run}
     >${iconPart(pictures[picture])}<span class="lbl">${label}</span></button>`;
   }
 
-  private command(id: string, icon: IconName, key: string, run: () => void, enabled = true) {
-    return commandButton({ id, icon, label: this.texts.text(key), disabled: !enabled, run });
+  private cancelButton(id: string) {
+    const run = () => this.commands.cancel();
+    return commandButton({ id, icon: "close", label: this.texts.text("m_cancel"), run });
   }
 }
 
@@ -153,7 +169,5 @@ interface Choice {
   label: unknown;
   hint?: string;
   enabled?: boolean;
-  /** It is what an empty mechanism begins with. */
-  first?: boolean;
   run(): void;
 }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlEditorOptions } from "../../../../core/src/engines/control-systems/editing.ts";
 import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
@@ -145,6 +145,7 @@ const responseOf = (design: ControlDesign) =>
   });
 
 test("the response that is drawn is the one that the engine finds", async () => {
+  vi.stubGlobal("requestAnimationFrame", setImmediate);
   const { end, output } = await responseOf(tank);
   const { state, values } = runDesign(pack, createEngineRegistry(), tank);
   expect(end).toEqual(state);

@@ -2,6 +2,7 @@ import { nothing, render, svg } from "lit-html";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { wrapText } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import {
   type ControlEditModel,
@@ -205,7 +206,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const step = 1.2 * size;
     const room = Math.floor((h - 4) / step);
     const width = w - 8;
-    const name = wrap(this.words.blockName(block), width / (0.6 * size));
+    const name = wrapText(this.words.blockName(block), width / (0.6 * size));
     const details = this.words
       .blockDetails(block)
       .filter(text => text.length * 0.58 * (size - 1) <= width)
@@ -305,18 +306,4 @@ function arrowHead(points: readonly Point[]) {
   if (!from || !to) return nothing;
   const turn = (Math.atan2(to[1] - from[1], to[0] - from[0]) * 180) / Math.PI;
   return svg`<path class="arrow" d="M0 0L-10 5V-5Z" transform="translate(${to[0]} ${to[1]}) rotate(${turn})" />`;
-}
-
-/** Breaks a text at its blanks into lines of so many letters. */
-function wrap(text: string, letters: number): string[] {
-  const lines: string[] = [];
-  for (const word of text.split(" ")) {
-    const last = lines.at(-1);
-    if (last !== undefined && last.length + 1 + word.length <= letters) {
-      lines[lines.length - 1] = `${last} ${word}`;
-    } else {
-      lines.push(word);
-    }
-  }
-  return lines;
 }

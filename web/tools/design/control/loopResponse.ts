@@ -21,7 +21,7 @@ export interface LoopResponse {
 
 const stretches = 250;
 const firstSlice = 5; // ms, which a picture can wait
-const slice = 10; // ms
+const slice = 6; // ms of each frame
 const ticksPerLook = 200; // between two looks at the clock
 
 /** The extremes of each stretch of time, in their order: no swing is lost between two samples. */
@@ -145,7 +145,7 @@ export class LoopResponses {
       determinism.fixedTimestep,
       typeof seconds === "number" ? seconds : controlLimits.duration,
     );
-    if (!this.goOn(firstSlice)) setTimeout(() => this.later());
+    if (!this.goOn(firstSlice)) this.goOnLater();
   }
 
   private goOn(ms: number): boolean {
@@ -157,9 +157,14 @@ export class LoopResponses {
     return true;
   }
 
+  /** After the next picture: a setting that is being moved must not wait for the response. */
+  private goOnLater(): void {
+    requestAnimationFrame(() => setTimeout(() => this.later()));
+  }
+
   private later(): void {
     if (!this.goOn(slice)) {
-      setTimeout(() => this.later());
+      this.goOnLater();
       return;
     }
     // another design may have been asked for in the meantime

@@ -14,11 +14,18 @@ import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyPose } from "../../../../core/src/run/session.ts";
 import { lineChart } from "../../charts/lineChart.ts";
-import { cardNote, cardTitle, choiceRow, factRow, switchRow } from "../cardRows.ts";
+import {
+  cardNote,
+  cardTitle,
+  choiceRow,
+  factRow,
+  sliderRow,
+  switchRow,
+} from "../../editing/cardRows.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
 import { rounded } from "../words.ts";
 import {
   ControlEditModel,
@@ -31,7 +38,6 @@ import type { LoopSignal } from "./loopLayout.ts";
 import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
 import { outputRange, until } from "./loopScope.ts";
 import { controlColours, controlScene } from "./scene.ts";
-import { sliderRow } from "./sliderRow.ts";
 import {
   controlEngineError,
   controlRefusals,

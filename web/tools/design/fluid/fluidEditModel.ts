@@ -13,9 +13,9 @@ import {
   pipeLengthBetween,
 } from "../../../../core/src/engines/fluid-networks/pipeLength.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
-import { nextIn, sameNumber } from "../words.ts";
 
 const sameLiquid = (a: FluidLiquid, b: FluidLiquid) => JSON.stringify(a) === JSON.stringify(b);
 

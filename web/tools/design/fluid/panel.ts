@@ -12,14 +12,15 @@ import {
 } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
+import { nextIn } from "../../editing/offered.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { actionRow, cardNote, cardTitle, choiceRow, stepperRow } from "../cardRows.ts";
 import type { Selection } from "../kindEditModel.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
-import { nextIn, rounded, sameNumber } from "../words.ts";
+import { rounded } from "../words.ts";
 import { FluidEditModel } from "./fluidEditModel.ts";
 import { PipeBoard, type PipeWords } from "./pipeBoard.ts";
 import type { SolvedNetwork } from "./pressureAlong.ts";
@@ -110,21 +111,6 @@ export class FluidPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const { tool } = ed;
-    const select: Tool = {
-      id: "flSelect",
-      icon: "select",
-      label: this.text("fl_select"),
-      pressed: tool === "select",
-      run: () => ed.setTool("select"),
-    };
-    const pipe: Tool = {
-      id: "flPipeTool",
-      icon: icons.pipe,
-      label: this.text("fl_pipeTool"),
-      pressed: tool === "pipe",
-      run: () => this.takePipe(),
-    };
     const liquid: Tool = {
       id: "flFluid",
       icon: icons.liquid,
@@ -133,8 +119,13 @@ export class FluidPanel
       run: () => this.attempt(() => ed.nextLiquid()),
     };
     return [
-      select,
-      ...(ed.allowed("pipe") ? [pipe] : []),
+      ...this.toolChoices([
+        { id: "flSelect", tool: "select", icon: "select", label: "fl_select" },
+        {
+          ...{ id: "flPipeTool", tool: "pipe", icon: icons.pipe, label: "fl_pipeTool" },
+          ...{ hint: "fl_tapFirst", offered: ed.allowed("pipe") },
+        },
+      ]),
       ...this.diameterTool(),
       ...(ed.allowed("fluid") && (ed.options.fluids?.length ?? 0) > 0 ? [liquid] : []),
     ];
@@ -160,7 +151,7 @@ export class FluidPanel
         disabled: pipe !== undefined && !this.canSize(pipe, "diameter"),
         run: () => {
           const offered = pipe ? ed.diametersOf(pipe.id) : diameters;
-          const next = nextIn(offered, present, sameNumber) ?? present;
+          const next = nextIn(offered, present) ?? present;
           if (pipe) this.attempt(() => ed.setDiameter(pipe.id, next));
           else {
             ed.diameter = next;
@@ -192,38 +183,15 @@ export class FluidPanel
     return entryOf(this.solution?.values, key);
   }
 
-  /** One of the offered values: all of them at a glance while they are few, else by steps. */
   private offeredRow(
     id: string,
     textKey: string,
     offered: readonly number[],
-    present: number,
+    value: number,
     word: (value: number) => string,
     set: (value: number) => boolean,
   ) {
-    if (offered.length < 2) return nothing;
-    const label = this.text(textKey);
-    const choose = (value: number) => {
-      this.attempt(() => set(value));
-    };
-    if (offered.length <= 4) {
-      return choiceRow({
-        id,
-        label,
-        choices: offered.map(value => ({ value, label: word(value) })),
-        chosen: offered.findIndex(value => sameNumber(value, present)),
-        choose,
-      });
-    }
-    const less = offered.filter(value => value < present && !sameNumber(value, present)).at(-1);
-    const more = offered.find(value => value > present && !sameNumber(value, present));
-    return stepperRow({
-      id,
-      label,
-      value: word(present),
-      less: less === undefined ? undefined : () => choose(less),
-      more: more === undefined ? undefined : () => choose(more),
-    });
+    return this.offered({ id, label: this.text(textKey), offered, value, word, set });
   }
 
   private pipeCard(pipe: FluidPipe): TemplateResult {

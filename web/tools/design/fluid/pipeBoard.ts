@@ -12,10 +12,12 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import type { Box } from "../../texts/svg.ts";
 import { cssColour, rampColour } from "../colourRamp.ts";
-import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { BoardVoice } from "../kindBoard.ts";
 import { LabelRoom } from "../labelRoom.ts";
+import { LineBoard } from "../lineBoard.ts";
 import type { FluidEditModel } from "./fluidEditModel.ts";
 import { boxesAlong, type PipeRoute, type Point, pipeRoutes } from "./pipeRoutes.ts";
 import { pressureAlong, pumpShare, type SolvedNetwork, valveShare } from "./pressureAlong.ts";
@@ -43,17 +45,15 @@ const still = 1e-9; // mL/s
 const narrow = 420; // px of width below which texts are smaller
 
 /** The schematic drawing of a pipe network, as engineers make it, on which it is built. */
-export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
+export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   private readonly words: PipeWords;
   /** How much longer a metre is drawn across than up: from the side, most networks are too high or too flat. */
-  private stretch = 1;
+  private wider = 1;
   /** The size of a tank in px; a low board has no room for large ones. */
   private tank = { width: 38, height: 32 };
   private textSize = 13; // px
   /** Pixels at the bottom that other things of the page cover. */
   private covered = 0;
-  /** The pipe that is being drawn. */
-  private band: { from: string; to: Point; onto?: string | undefined } | null = null;
 
   constructor(container: HTMLElement, ed: FluidEditModel, words: PipeWords, idPrefix: string) {
     const options = {
@@ -69,8 +69,6 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     };
     super(container, options, ed, words);
     this.words = words;
-    this.root.addEventListener("pointermove", event => this.hover(event));
-    this.root.addEventListener("pointerleave", () => this.drawBandTo(null));
     this.fit();
   }
 
@@ -90,7 +88,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     const width = Math.max(clientWidth - 2 * around.side - written, 1);
     if (ed.fromSide && right > left && bottom > top) {
       const room = width / Math.max(height - around.top - around.bottom, 1);
-      this.stretch = Math.min(Math.max((room * (bottom - top)) / (right - left), 0.1), 10);
+      this.wider = Math.min(Math.max((room * (bottom - top)) / (right - left), 0.1), 10);
     }
     const [x0, y0, x1, y1] = this.bounds;
     this.frame([x0 - ((x1 - x0) * written) / width, y0, x1, y1], around);
@@ -138,7 +136,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
 
   /** Board units in a metre from left to right. */
   private get across(): number {
-    return this.unit * this.stretch;
+    return this.unit * this.wider;
   }
 
   private placeOf(node: FluidNode): Point {
@@ -194,44 +192,26 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     if (node) this.ed.dragMove(node.id, -y / this.unit);
   }
 
-  override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (this.ed.tool !== "pipe") super.dragStart(target, x, y);
+  protected override get drawsLines(): boolean {
+    return this.ed.tool === "pipe";
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    const from = this.nodeAt(target);
-    if (this.ed.tool !== "pipe") super.dragMove(target, x, y, event);
-    else if (from) this.reachFor(from.id, event);
+  protected override get begunAt(): string | null {
+    return this.ed.pendingNode;
   }
 
-  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (this.ed.tool !== "pipe") {
-      super.dragEnd(target, event);
-      return;
-    }
-    this.drawBandTo(null);
-    const from = this.nodeAt(target);
-    const end = event ? this.nodeAt(this.pick(event)) : undefined;
-    if (event && from && end?.id !== from.id) this.layFrom(from.id, end, event);
+  protected override startOf(target: BoardTarget): string | undefined {
+    return this.nodeAt(target)?.id;
   }
 
-  /** With a mouse, the pipe that was begun follows the pointer between its two taps. */
-  private hover(event: PointerEvent): void {
-    const from = this.ed.pendingNode;
-    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
-    if (from !== null) this.reachFor(from, event);
-    else this.drawBandTo(null);
+  protected override endLine(from: string, event: BoardEvent): void {
+    const end = this.nodeAt(this.pick(event));
+    if (end?.id !== from) this.layFrom(from, end, event);
   }
 
-  private reachFor(from: string, event: BoardEvent): void {
+  protected override reach(from: string, event: BoardEvent): void {
     const to = this.toBoard(event.clientX, event.clientY);
-    this.drawBandTo({ from, to, onto: this.nodeAt(this.pick(event))?.id });
-  }
-
-  private drawBandTo(band: PipeBoard["band"]): void {
-    if (!band && !this.band) return;
-    this.band = band;
-    this.draw();
+    this.stretch({ from, to, onto: this.nodeAt(this.pick(event))?.id });
   }
 
   override tap(target: BoardTarget, event: BoardEvent): void {
@@ -250,7 +230,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
     } else {
       words.say("fl_tapFirst");
     }
-    if (ed.pendingNode === null) this.drawBandTo(null);
+    if (ed.pendingNode === null) this.stretch(null);
   }
 
   private layFrom(from: string, end: FluidNode | undefined, event: BoardEvent): void {
@@ -290,7 +270,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
         ${each(outlets, (outlet, place) => this.drawOutlet(outlet, place, solution))}
         ${each(tanks, (one, place) => this.drawTank(one, place))}
         ${drawnPipes.map(({ pipe, route }) => this.drawFittings(pipe, route, solution))}
-        ${nodes.map(node => this.drawNode(node, solution))}
+        ${drawEach(nodes, node => this.drawNode(node, solution))}
         ${this.drawLabels(drawnPipes, solution)}`,
       this.layers.get("network")!,
     );
@@ -484,7 +464,7 @@ export class PipeBoard extends KindBoard<FluidEditModel, FluidReport> {
       }`;
   }
 
-  private drawBand() {
+  protected override drawBand() {
     const { band, ed } = this;
     const start = band && ed.node(band.from);
     if (!band || !start) return nothing;

@@ -22,8 +22,8 @@ import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTa
 import type { DragKind } from "../../boards/boardView.ts";
 import type { Box } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { LabelRoom } from "../labelRoom.ts";
 import { sourceColours } from "./colours.ts";
-import { LabelRoom } from "./labelRoom.ts";
 import { lightOn } from "./light.ts";
 import {
   anchorOf,

@@ -8,13 +8,13 @@ import type { OpticsEditorOptions } from "../../../../core/src/engines/optics/ed
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { cardNote, cardTitle, factRow, stepperRow } from "../../editing/cardRows.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { cardNote, cardTitle, choiceRow, factRow, stepperRow } from "../cardRows.ts";
-import { KindPanel } from "../kindPanel.ts";
+import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
-import { type RefusalWords, rounded, sameNumber } from "../words.ts";
+import { type RefusalWords, rounded } from "../words.ts";
 import { BenchBoard, type BenchWords, shownAngle } from "./benchBoard.ts";
 import { lightOn } from "./light.ts";
 import {
@@ -99,32 +99,15 @@ export class OpticsPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: OpticsTool, key: string): Tool[] =>
-      ed.offers(name)
-        ? [
-            {
-              id,
-              icon: icons[name],
-              label: this.text(key),
-              pressed: ed.tool === name,
-              run: () => {
-                ed.setTool(name);
-                this.say("op_tapToPlace");
-              },
-            },
-          ]
-        : [];
-    return [
-      {
-        id: "opSelect",
-        icon: "select",
-        label: this.text("op_select"),
-        pressed: ed.tool === "select",
-        run: () => ed.setTool("select"),
-      },
-      ...tool("opMirror", "mirror", "op_addMirror"),
-      ...tool("opLens", "lens", "op_addLens"),
-    ];
+    const tool = (id: string, name: OpticsTool, label: string): ToolChoice => ({
+      ...{ id, tool: name, icon: icons[name], label, hint: "op_tapToPlace" },
+      offered: ed.offers(name),
+    });
+    return this.toolChoices([
+      { id: "opSelect", tool: "select", icon: "select", label: "op_select" },
+      tool("opMirror", "mirror", "op_addMirror"),
+      tool("opLens", "lens", "op_addLens"),
+    ]);
   }
 
   // Cards
@@ -152,13 +135,12 @@ export class OpticsPanel
     const critical = this.value("critical_angle", id);
     const reflections = this.value("tir", id) ?? 0;
     return html`${
-      ed.allowed("material") && ed.materials.length > 1
-        ? choiceRow({
-            id: "opMaterial",
-            label: this.text("op_material"),
-            choices: ed.materials.map(value => ({ value, label: this.materialName(value) })),
-            chosen: ed.materials.indexOf(material),
-            choose: value => this.attempt(() => ed.setMaterial(id, value)),
+      ed.allowed("material")
+        ? this.offered({
+            ...{ id: "opMaterial", label: this.text("op_material"), value: material },
+            offered: ed.materials,
+            word: value => this.materialName(value),
+            set: value => ed.setMaterial(id, value),
           })
         : nothing
     }
@@ -200,13 +182,12 @@ export class OpticsPanel
     const { ed } = this;
     const f = this.length(Math.abs(focal));
     return html`${
-      ed.allowed("focal") && ed.focals.length > 1
-        ? choiceRow({
-            id: "opFocal",
-            label: this.text("op_focal"),
-            choices: ed.focals.map(value => ({ value, label: this.length(value) })),
-            chosen: ed.focals.findIndex(value => sameNumber(value, focal)),
-            choose: value => this.attempt(() => ed.setFocal(id, value)),
+      ed.allowed("focal")
+        ? this.offered({
+            ...{ id: "opFocal", label: this.text("op_focal"), value: focal },
+            offered: ed.focals,
+            word: value => this.length(value),
+            set: value => ed.setFocal(id, value),
           })
         : nothing
     }${cardNote(this.text(focal > 0 ? "op_converging" : "op_diverging", { f }))}`;

@@ -5,13 +5,14 @@ import type { PcbReport } from "../../../../core/src/engines/pcb-design/engine.t
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
+import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
+import { nextIn } from "../../editing/offered.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { actionRow, cardNote, cardTitle } from "../cardRows.ts";
-import { KindPanel } from "../kindPanel.ts";
+import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
-import { nextIn, rounded, sameNumber } from "../words.ts";
+import { rounded } from "../words.ts";
 import { PcbBoard, type PcbWords, padSign, shorted } from "./pcbBoard.ts";
 import { PcbEditModel, type PcbTool, type Route } from "./pcbEditModel.ts";
 import { pcbScene } from "./scene.ts";
@@ -86,31 +87,16 @@ export class PcbPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: PcbTool, hint: string): Tool[] =>
-      ed.offers(name)
-        ? [
-            {
-              id,
-              icon: icons[name],
-              label: this.text(`pcb_${name}`),
-              pressed: ed.tool === name,
-              run: () => {
-                ed.setTool(name);
-                this.say(hint);
-              },
-            },
-          ]
-        : [];
+    const tool = (id: string, name: PcbTool, hint: string): ToolChoice => ({
+      ...{ id, tool: name, icon: icons[name], label: `pcb_${name}`, hint },
+      offered: ed.offers(name),
+    });
     return [
-      {
-        id: "pSelect",
-        icon: "select",
-        label: this.text("pcb_select"),
-        pressed: ed.tool === "select",
-        run: () => ed.setTool("select"),
-      },
-      ...tool("pRoute", "route", "pcb_tapStart"),
-      ...tool("pVia", "via", "pcb_tapVia"),
+      ...this.toolChoices([
+        { id: "pSelect", tool: "select", icon: "select", label: "pcb_select" },
+        tool("pRoute", "route", "pcb_tapStart"),
+        tool("pVia", "via", "pcb_tapVia"),
+      ]),
       ...this.layerTool(),
       // they take each other's place, so that the board doesn't jump
       ...(ed.route ? this.routeTools(ed.route) : [...this.widthTool(), ...this.rotateTool()]),
@@ -141,7 +127,7 @@ export class PcbPanel
         id: "pWidth",
         label: this.text("pcb_widthAria"),
         short: this.text("pcb_mm", { w: rounded(width) }),
-        run: () => ed.setWidth(nextIn(widths, width, sameNumber) ?? width),
+        run: () => ed.setWidth(nextIn(widths, width) ?? width),
       },
     ];
   }

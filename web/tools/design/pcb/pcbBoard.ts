@@ -15,6 +15,7 @@ import {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
@@ -374,12 +375,12 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
         ${ed.model.frozen ? nothing : this.gridDots(ed.grid, 0.4, 0.4, width - 0.8, height - 0.8)}
         <rect class="pcb-edge" x=${edge} y=${edge} width=${Math.max(0, width - 2 * edge)}
           height=${Math.max(0, height - 2 * edge)} />
-        ${traces.map(trace => this.drawReach(trace))}
-        ${on("bottom").map(trace => this.drawTrace(trace, net))}
+        ${drawEach(traces, trace => this.drawReach(trace))}
+        ${drawEach(on("bottom"), trace => this.drawTrace(trace, net))}
         ${bodies.map(({ component, footprint }) => this.drawBody(component, footprint))}
-        ${on("top").map(trace => this.drawTrace(trace, net))}
+        ${drawEach(on("top"), trace => this.drawTrace(trace, net))}
         ${ed.pads.map(pad => this.drawPad(pad, net))}
-        ${vias.map(via => this.drawVia(via, net))}
+        ${drawEach(vias, via => this.drawVia(via, net))}
         ${this.drawNames()}
         ${(this.found?.airwires ?? []).map(wire => this.drawAirwire(wire, net))}
         ${this.drawMarks()}`,

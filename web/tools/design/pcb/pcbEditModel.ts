@@ -9,9 +9,9 @@ import {
 import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
 import { type BoardPad, boardPads } from "../../../../core/src/engines/pcb-design/placement.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
-import { sameNumber } from "../words.ts";
 
 export type PcbTool = "route" | "via";
 

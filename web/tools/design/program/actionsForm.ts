@@ -4,7 +4,7 @@ import {
   programLimits,
 } from "../../../../core/src/engines/automation/document.ts";
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
-import { cardNote, choiceButtons, choiceList, numberField } from "../cardRows.ts";
+import { cardNote, choiceButtons, choiceList, numberField } from "../../editing/cardRows.ts";
 import { type ProgramForm, removeButton } from "./conditionForm.ts";
 import { actionText } from "./texts.ts";
 

@@ -4,8 +4,8 @@ import {
   programLimits,
 } from "../../../../core/src/engines/automation/document.ts";
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
-import { choiceList, numberField } from "../cardRows.ts";
-import { iconPart } from "../toolbar.ts";
+import { choiceList, numberField } from "../../editing/cardRows.ts";
+import { iconPart } from "../../editing/toolbar.ts";
 import {
   type Clauses,
   type ClauseTest,

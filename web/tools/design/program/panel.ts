@@ -8,12 +8,12 @@ import type { ProgramEditorOptions } from "../../../../core/src/engines/automati
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { joinPath } from "../../../i18n/languageTags.ts";
+import { cardHead, cardNote, cardTitle, textRow } from "../../editing/cardRows.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { cardHead, cardNote, cardTitle, textRow } from "../cardRows.ts";
 import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
 import { rounded } from "../words.ts";
 import { actionsForm, switchesOf } from "./actionsForm.ts";
 import { conditionForm, type ProgramForm } from "./conditionForm.ts";

@@ -1,8 +1,11 @@
 import { nothing, render, svg } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { cutText, wrapText } from "../../texts/svg.ts";
+import type { BoardVoice } from "../kindBoard.ts";
+import { LineBoard } from "../lineBoard.ts";
 import type { ProgramEditModel } from "./programEditModel.ts";
 import { labelPlaces, type Route, routes, type StateBox } from "./stateChart.ts";
 
@@ -38,14 +41,13 @@ const entryLines = 3;
 const labelLetters = 20;
 
 /** The state diagram of a program, on which it is built. */
-export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
+export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private readonly texts: ProgramTexts;
   private states = new Map<string, DrawnState>();
   private ways = new Map<string, Route>();
   /** The learner wants to see everything, however small. */
   private whole = false;
   /** The transition that is being drawn. */
-  private band: { from: string; to: Point } | null = null;
   private shownActive: string | null = null;
 
   constructor(container: HTMLElement, ed: ProgramEditModel, texts: ProgramTexts, idPrefix: string) {
@@ -60,8 +62,6 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
     };
     super(container, options, ed, texts);
     this.texts = texts;
-    this.root.addEventListener("pointermove", event => this.hover(event));
-    this.root.addEventListener("pointerleave", () => this.stretch(null));
     this.fit();
   }
 
@@ -154,25 +154,16 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
     this.ed.dragMove(id, x, y);
   }
 
-  override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (this.ed.tool === "transition") this.stretch({ from: target.id ?? "", to: [x, y] });
-    else super.dragStart(target, x, y);
+  protected override get drawsLines(): boolean {
+    return this.ed.tool === "transition";
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    if (this.ed.tool === "transition") this.stretch({ from: target.id ?? "", to: [x, y] });
-    else super.dragMove(target, x, y, event);
+  protected override get begunAt(): string | null {
+    return this.ed.pendingFrom;
   }
 
-  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+  protected override endLine(from: string, event: BoardEvent): void {
     const { ed, texts } = this;
-    if (ed.tool !== "transition") {
-      super.dragEnd(target, event);
-      return;
-    }
-    this.stretch(null);
-    if (!event) return;
-    const { id: from = "" } = target;
     const { kind, id = "" } = this.pick(event);
     if (kind === "state" && id === from) return;
     if (kind !== "state" && !ed.offers("state")) {
@@ -184,20 +175,6 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
       kind === "state" ? ed.join(from, id) : ed.joinNew(from, x, y),
     );
     if (added) texts.say("pg_transition_added");
-  }
-
-  /** With a mouse, the transition that was begun follows the pointer between its two taps. */
-  private hover(event: PointerEvent): void {
-    const from = this.ed.pendingFrom;
-    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
-    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
-    else if (this.band) this.stretch(null);
-  }
-
-  private stretch(band: ProgramBoard["band"]): void {
-    if (!band && !this.band) return;
-    this.band = band;
-    this.draw();
   }
 
   override tap({ kind, id = "" }: BoardTarget, event: BoardEvent): void {
@@ -280,11 +257,11 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
           width=${3 * vb.w} height=${3 * vb.h} />
         ${ed.model.frozen ? nothing : this.gridDots(1, vb.x - vb.w, vb.y - vb.h, 3 * vb.w, 3 * vb.h)}
-        ${[...this.ways].map(([id, way]) => this.drawWay(id, way, classes(id)))}
+        ${repeat(this.ways, idOf, ([id, way]) => this.drawWay(id, way, classes(id)))}
         ${this.drawBand()}
         ${this.drawStart()}
-        ${[...this.states].map(([id, state]) => this.drawState(id, state))}
-        ${[...places].map(([id, place]) =>
+        ${repeat(this.states, idOf, ([id, state]) => this.drawState(id, state))}
+        ${repeat(places, idOf, ([id, place]) =>
           this.drawLabel(id, place, labels.get(id) ?? [], boxes.get(id) ?? [0, 0], classes(id)),
         )}`,
       this.layers.get("program")!,
@@ -379,7 +356,7 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
       <rect x=${x - w / 2} y=${top} width=${w} height=${h} rx="0.35" />
       ${lines.length > 0 ? svg`<line x1=${x - w / 2} y1=${rule} x2=${x + w / 2} y2=${rule} />` : nothing}
       <text class="name" x=${x} y=${nameBase} text-anchor="middle" font-size=${nameSize}
-      >${cut(name, letters)}</text>
+      >${cutText(name, letters)}</text>
       ${lines.map(
         (line, i) => svg`<text class="entry" x=${x} y=${firstLine + 1.25 * entry * i}
           text-anchor="middle" font-size=${entry}>${line.map(
@@ -406,11 +383,9 @@ export class ProgramBoard extends KindBoard<ProgramEditModel, ProgramReport> {
     </g>`;
   }
 
-  private drawBand() {
-    const from = this.band && this.states.get(this.band.from);
-    if (!from || !this.band) return nothing;
-    const [x, y] = this.band.to;
-    return svg`<line class="band" x1=${from.x} y1=${from.y} x2=${x} y2=${y} />`;
+  protected override bandStart(from: string): Point | undefined {
+    const state = this.states.get(from);
+    return state && [state.x, state.y];
   }
 
   /** What the drawing shows, for automation. */
@@ -445,15 +420,15 @@ function boundsOf({ design }: ProgramEditModel): [number, number, number, number
   ];
 }
 
-const cut = (text: string, letters: number) =>
-  text.length > letters ? `${text.slice(0, Math.max(1, letters - 1))}…` : text;
-
 /** Shortens an action's name, never its value. */
 function cutName(text: string, letters: number): string {
   const value = text.slice(text.lastIndexOf(" "));
-  if (text.length <= letters || value.length > letters / 2) return cut(text, letters);
-  return cut(text.slice(0, -value.length), letters - value.length) + value;
+  if (text.length <= letters || value.length > letters / 2) return cutText(text, letters);
+  return cutText(text.slice(0, -value.length), letters - value.length) + value;
 }
+
+/** Things are drawn by their ids: one that goes leaves the others' drawings untouched. */
+const idOf = ([id]: readonly [string, unknown]) => id;
 
 const lettersOf = ({ text, lamp }: EntryItem) => text.length + (lamp ? 2 : 0);
 
@@ -474,21 +449,6 @@ function wrapItems(items: readonly EntryItem[], letters: number): EntryItem[][] 
   if (lines.length > entryLines) {
     lines.length = entryLines;
     lines.at(-1)?.push({ text: "…" });
-  }
-  return lines;
-}
-
-function wrapText(text: string, letters: number, most: number): string[] {
-  const lines = [""];
-  for (const word of text.split(" ")) {
-    const line = lines.at(-1) ?? "";
-    if (line === "") lines[lines.length - 1] = word;
-    else if (line.length + 1 + word.length <= letters) lines[lines.length - 1] = `${line} ${word}`;
-    else lines.push(word);
-  }
-  if (lines.length > most) {
-    lines.length = most;
-    lines[most - 1] += " …";
   }
   return lines;
 }

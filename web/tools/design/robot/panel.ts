@@ -4,6 +4,7 @@ import type { RobotEditorOptions } from "../../../../core/src/engines/robotics/e
 import type { RobotReport } from "../../../../core/src/engines/robotics/simulation.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
 import {
   type DesignKindPanel,
@@ -14,7 +15,6 @@ import {
 } from "../panel.ts";
 import { ProgramPanel } from "../program/panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
 import type { FieldHooks } from "./fieldBoard.ts";
 import { PartsPanel } from "./partsPanel.ts";
 import { RobotProgramModel } from "./robotProgramModel.ts";

@@ -23,12 +23,12 @@ import {
   factRow,
   stepperRow,
   switchRow,
-} from "../cardRows.ts";
+} from "../../editing/cardRows.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
 import type { PanelResults } from "../panel.ts";
 import { programWords } from "../program/texts.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
 import { rounded } from "../words.ts";
 import { FieldBoard, type FieldHooks, type FieldTexts } from "./fieldBoard.ts";
 import { type PartName, partNames, RobotEditModel } from "./robotEditModel.ts";

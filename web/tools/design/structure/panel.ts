@@ -8,13 +8,14 @@ import type {
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
+import { nextIn, sameNumber } from "../../editing/offered.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { cardNote, cardTitle, choiceRow } from "../cardRows.ts";
-import { KindPanel } from "../kindPanel.ts";
+import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
-import { nextIn, type RefusalWords, rounded, sameNumber } from "../words.ts";
+import { type RefusalWords, rounded } from "../words.ts";
 import { trussScene } from "./scene.ts";
 import { StructureEditModel, type StructureTool } from "./structureEditModel.ts";
 import {
@@ -129,33 +130,18 @@ export class StructurePanel extends KindPanel<
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: StructureTool, hint: string): Tool[] =>
-      ed.offers(name)
-        ? [
-            {
-              id,
-              icon: icons[name],
-              label: this.text(`st_${name}`),
-              pressed: ed.tool === name,
-              run: () => {
-                ed.setTool(name);
-                this.say(hint);
-              },
-            },
-          ]
-        : [];
+    const tool = (id: string, name: StructureTool, hint: string): ToolChoice => ({
+      ...{ id, tool: name, icon: icons[name], label: `st_${name}`, hint },
+      offered: ed.offers(name),
+    });
     return [
-      {
-        id: "sSelect",
-        icon: "select",
-        label: this.text("st_select"),
-        pressed: ed.tool === "select",
-        run: () => ed.setTool("select"),
-      },
-      ...tool("sNode", "node", "st_tapNode"),
-      ...tool("sBar", "bar", "st_bar_tapNode"),
-      ...tool("sSupport", "support", "st_tapSupport"),
-      ...tool("sLoad", "load", "st_tapLoad"),
+      ...this.toolChoices([
+        { id: "sSelect", tool: "select", icon: "select", label: "st_select" },
+        tool("sNode", "node", "st_tapNode"),
+        tool("sBar", "bar", "st_bar_tapNode"),
+        tool("sSupport", "support", "st_tapSupport"),
+        tool("sLoad", "load", "st_tapLoad"),
+      ]),
       ...this.barTools(),
       ...this.deformedTool(),
     ];
@@ -193,7 +179,7 @@ export class StructurePanel extends KindPanel<
               label: this.text("st_areaAria"),
               short: this.text("st_areaShort", { a: rounded(area) }),
               ...forArea,
-              run: () => this.setArea(nextIn(areas, area, sameNumber) ?? area),
+              run: () => this.setArea(nextIn(areas, area) ?? area),
             },
           ]
         : []),

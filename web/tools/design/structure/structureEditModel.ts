@@ -10,9 +10,9 @@ import type {
   StructureOperation,
 } from "../../../../core/src/engines/structures/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
-import { nextIn, sameNumber } from "../words.ts";
 
 export type StructureTool = "node" | "bar" | "support" | "load";
 type OfferedLoad = Pick<StructureLoad, "fx" | "fy">;

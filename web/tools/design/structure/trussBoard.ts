@@ -9,8 +9,10 @@ import { readInstability } from "../../../../core/src/engines/structures/instabi
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
-import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { BoardVoice } from "../kindBoard.ts";
+import { LineBoard } from "../lineBoard.ts";
 import type { StructureEditModel } from "./structureEditModel.ts";
 
 type Point = readonly [x: number, y: number];
@@ -45,7 +47,7 @@ const narrowBoard = 420; // px
 const forceSigns = { tension: "↔ ", compression: "→← ", idle: "" };
 
 /** The drawing of a truss as engineers make it, on which it is built. Its y axis points down. */
-export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
+export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   private readonly words: TrussWords;
   /** The length of a force's arrow in px; a low board has no room for long ones. */
   private arrow = 46;
@@ -54,8 +56,6 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
   private narrow = false;
   /** The pixels at the lower edge that something stands over. */
   private covered = 0;
-  /** The bar that is being drawn. */
-  private band: { from: string; to: Point } | null = null;
 
   constructor(container: HTMLElement, ed: StructureEditModel, words: TrussWords, idPrefix: string) {
     const options = {
@@ -70,8 +70,6 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     };
     super(container, options, ed, words);
     this.words = words;
-    this.root.addEventListener("pointermove", event => this.hover(event));
-    this.root.addEventListener("pointerleave", () => this.stretch(null));
     this.fit();
   }
 
@@ -156,24 +154,15 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     this.ed.dragMove(id, x, -y);
   }
 
-  override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (this.ed.tool === "bar") this.stretch({ from: target.id ?? "", to: [x, y] });
-    else super.dragStart(target, x, y);
+  protected override get drawsLines(): boolean {
+    return this.ed.tool === "bar";
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    if (this.ed.tool === "bar") this.stretch({ from: target.id ?? "", to: [x, y] });
-    else super.dragMove(target, x, y, event);
+  protected override get begunAt(): string | null {
+    return this.ed.pendingNode;
   }
 
-  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (this.ed.tool !== "bar") {
-      super.dragEnd(target, event);
-      return;
-    }
-    this.stretch(null);
-    const from = target.id ?? "";
-    if (!event) return;
+  protected override endLine(from: string, event: BoardEvent): void {
     const node = this.nodeNear(event);
     if (node?.id === from) return;
     const [x, y] = this.toBoard(event.clientX, event.clientY);
@@ -181,20 +170,6 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
       node ? this.ed.join(from, node.id) : this.ed.barToPoint(from, x, -y),
     );
     if (added) this.words.say("st_bar_added");
-  }
-
-  /** With a mouse, the bar that was begun follows the pointer between its two taps. */
-  private hover(event: PointerEvent): void {
-    const from = this.ed.pendingNode;
-    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
-    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
-    else if (this.band) this.stretch(null);
-  }
-
-  private stretch(band: TrussBoard["band"]): void {
-    if (!band && !this.band) return;
-    this.band = band;
-    this.draw();
   }
 
   override tap(target: BoardTarget, event: BoardEvent): void {
@@ -269,13 +244,13 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
           const place = at.get(node);
           return place ? this.drawSupport(node, type, place) : nothing;
         })}
-        ${members.map(member => this.drawMember(member, at, state))}
+        ${drawEach(members, member => this.drawMember(member, at, state))}
         ${deformed ? this.drawDeformed(members, at, deformed) : nothing}
-        ${this.drawBand(at)}
+        ${this.drawBand()}
         ${scale ? this.drawScale(scale) : nothing}
         ${arrows.map(arrow => this.drawArrow(arrow))}
         ${this.drawLooseNode(at)}
-        ${nodes.map(node => this.drawNode(node))}
+        ${drawEach(nodes, node => this.drawNode(node))}
         ${
           state
             ? this.drawForces(members, at, state, [
@@ -584,11 +559,9 @@ export class TrussBoard extends KindBoard<StructureEditModel, StructureReport> {
     </g>`;
   }
 
-  private drawBand(at: ReadonlyMap<string, Point>) {
-    const from = this.band && at.get(this.band.from);
-    if (!from || !this.band) return nothing;
-    const [x, y] = this.band.to;
-    return svg`<line class="band" x1=${from[0]} y1=${from[1]} x2=${x} y2=${y} />`;
+  protected override bandStart(from: string): Point | undefined {
+    const node = this.ed.node(from);
+    return node && [node.x, -node.y];
   }
 
   /** Marks the node at which the truss gives way, with the directions in which it can move. */

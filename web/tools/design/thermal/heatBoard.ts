@@ -12,10 +12,12 @@ import type { ThermalReport } from "../../../../core/src/engines/thermal/reading
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type Box, chooseLabelBox, cutText, overlap, wrapText } from "../../texts/svg.ts";
 import { cssColour, rampColour } from "../colourRamp.ts";
-import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { BoardVoice } from "../kindBoard.ts";
+import { LineBoard } from "../lineBoard.ts";
 import {
   type HeatLayout,
   type HeatLine,
@@ -41,14 +43,12 @@ const grey: Rgb = [0.6, 0.62, 0.65];
 const letterWidth = 0.6; // of the font's size, on average
 
 /** The drawing of a heat network: bodies in a room, and the walls through which heat passes. */
-export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
+export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   private readonly words: HeatWords;
   private laidOut: { design: object; before: object; layout: HeatLayout } | undefined;
   /** The design without what is being dragged. */
   private atRest: ThermalDesign | undefined;
   private framed: Box | undefined;
-  /** The heat path that is being drawn. */
-  private band: { from: string; to: Point } | null = null;
   /** The thermometer that is being carried to another body, by its tip. */
   private carried: { id: string; tip: Point } | null = null;
 
@@ -65,8 +65,6 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     };
     super(container, options, ed, words);
     this.words = words;
-    this.root.addEventListener("pointermove", event => this.hover(event));
-    this.root.addEventListener("pointerleave", () => this.stretch(null));
     this.fit();
   }
 
@@ -163,56 +161,53 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     this.ed.dragMove(id, x, y);
   }
 
+  protected override get drawsLines(): boolean {
+    return this.ed.tool === "link";
+  }
+
+  protected override get begunAt(): string | null {
+    return this.ed.pendingEnd;
+  }
+
+  protected override endLine(from: string, event: BoardEvent): void {
+    const { ed, words } = this;
+    const end = this.endAt(event);
+    if (end && end !== from && words.attempt(() => ed.join(from, end))) words.say("th_link_added");
+  }
+
+  /** Only the drawing knows of a carried thermometer until it is let go. */
+  private carries({ kind }: BoardTarget): boolean {
+    return kind === "sensor" && !this.drawsLines;
+  }
+
   override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (!this.follow(target, [x, y])) super.dragStart(target, x, y);
+    if (this.carries(target)) this.carryTo({ id: target.id ?? "", tip: [x, y] });
+    else super.dragStart(target, x, y);
   }
 
   override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    if (!this.follow(target, [x, y])) super.dragMove(target, x, y, event);
+    if (this.carries(target)) this.carryTo({ id: target.id ?? "", tip: [x, y] });
+    else super.dragMove(target, x, y, event);
   }
 
-  /** What only the drawing knows of until it is let go. */
-  private follow({ kind, id = "" }: BoardTarget, to: Point): boolean {
-    if (this.ed.tool === "link") this.stretch({ from: id, to });
-    else if (kind === "sensor") {
-      this.carried = { id, tip: to };
-      this.draw();
-    } else return false;
-    return true;
+  private carryTo(place: HeatBoard["carried"]): void {
+    this.carried = place;
+    this.draw();
   }
 
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    const { ed, words } = this;
-    const { kind, id = "" } = target;
-    if (ed.tool === "link") {
-      this.stretch(null);
-      const end = event && this.endAt(event);
-      if (end && end !== id && words.attempt(() => ed.join(id, end))) words.say("th_link_added");
-    } else if (kind === "sensor") {
-      this.carried = null;
-      this.draw();
-      const body = event && this.bodyNear(event);
-      if (body) this.moveSensor(id, body);
-    } else super.dragEnd(target, event);
+    if (!this.carries(target)) {
+      super.dragEnd(target, event);
+      return;
+    }
+    this.carryTo(null);
+    const body = event && this.bodyNear(event);
+    if (body) this.moveSensor(target.id ?? "", body);
   }
 
   private moveSensor(sensor: string, body: string): void {
     const { ed, words } = this;
     if (words.attempt(() => ed.moveSensor(sensor, body))) words.say("th_sensor_moved");
-  }
-
-  /** With a mouse, the path that was begun follows the pointer between its two taps. */
-  private hover(event: PointerEvent): void {
-    const from = this.ed.pendingEnd;
-    if (event.pointerType !== "mouse" || event.buttons !== 0) return;
-    if (from !== null) this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
-    else this.stretch(null);
-  }
-
-  private stretch(band: HeatBoard["band"]): void {
-    if (!band && !this.band) return;
-    this.band = band;
-    this.draw();
   }
 
   override tap({ kind = "", id = "" }: BoardTarget, _event: BoardEvent): void {
@@ -266,9 +261,9 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     render(
       svg`
         ${this.drawRoom(design)}
-        ${design.links.map(link => this.drawPath(link))}
+        ${drawEach(design.links, link => this.drawPath(link))}
         ${this.drawBand()}
-        ${design.bodies.map(body => this.drawBody(body))}
+        ${drawEach(design.bodies, body => this.drawBody(body))}
         ${this.drawFlowLabels(design)}`,
       this.layers.get("heat")!,
     );
@@ -427,15 +422,10 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     });
   }
 
-  private drawBand() {
-    if (!this.band) return nothing;
-    const { from, to } = this.band;
+  protected override bandStart(from: string, to: Point): Point {
     const { bodies, room } = this.layout;
     const box = bodies.get(from);
-    const start: Point = box
-      ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2]
-      : nearestOnWall(room, to);
-    return svg`<line class="band" x1=${start[0]} y1=${start[1]} x2=${to[0]} y2=${to[1]} />`;
+    return box ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2] : nearestOnWall(room, to);
   }
 
   // Bodies
@@ -497,8 +487,8 @@ export class HeatBoard extends KindBoard<ThermalEditModel, ThermalReport> {
     const small = Math.min(usual, fitting);
     const letters = Math.floor(width / (letterWidth * small) + 0.01);
     const lines = [
-      ...(this.isTiny ? [] : wrapped(name, letters, rows)).map(text => ({
-        text,
+      ...(this.isTiny ? [] : wrapText(name, letters, rows)).map(line => ({
+        text: cutText(line, letters),
         font: small,
         cls: "body-name",
       })),
@@ -613,14 +603,4 @@ function nearestOnWall({ x0, y0, x1, y1 }: Box, [x, y]: Point): Point {
     [y1 - y, [x, y1]],
   ];
   return walls.reduce((a, b) => (b[0] < a[0] ? b : a))[1];
-}
-
-/** Breaks a name into lines of so many letters; what is left over ends in dots. */
-function wrapped(text: string, letters: number, lines: number): string[] {
-  const cut = (line: string) =>
-    line.length > letters ? `${line.slice(0, Math.max(letters - 1, 1)).trimEnd()}…` : line;
-  if (text.length <= letters || lines === 1) return [cut(text)];
-  const at = text.lastIndexOf(" ", letters);
-  if (at <= 0) return [cut(text)];
-  return [text.slice(0, at), ...wrapped(text.slice(at + 1), letters, lines - 1)];
 }

@@ -10,14 +10,14 @@ import type { ThermalReport } from "../../../../core/src/engines/thermal/reading
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { DesignValueMap } from "../../../../core/src/protocol/messages.ts";
+import { actionRow, cardNote, cardTitle, factRow } from "../../editing/cardRows.ts";
+import type { Tool } from "../../editing/toolbar.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
-import { actionRow, cardNote, cardTitle, choiceRow, factRow } from "../cardRows.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
 import { renderScaleLegend } from "../scaleLegend.ts";
 import type { DesignScene } from "../scenes.ts";
-import type { Tool } from "../toolbar.ts";
-import { type RefusalWords, rounded, sameNumber } from "../words.ts";
+import { type RefusalWords, rounded } from "../words.ts";
 import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies } from "./chart.ts";
 import { HeatBoard, type HeatWords } from "./heatBoard.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
@@ -134,32 +134,17 @@ export class ThermalPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: ThermalTool, label: string, hint: string): Tool[] =>
-      ed.offers(name)
-        ? [
-            {
-              id,
-              icon: icons[name],
-              label: this.text(label),
-              pressed: ed.tool === name,
-              run: () => {
-                ed.setTool(name);
-                this.say(hint);
-              },
-            },
-          ]
-        : [];
-    return [
+    return this.toolChoices([
+      { id: "thSelect", tool: "select", icon: "select", label: "th_select" },
       {
-        id: "thSelect",
-        icon: "select",
-        label: this.text("th_select"),
-        pressed: ed.tool === "select",
-        run: () => ed.setTool("select"),
+        ...{ id: "thLink", tool: "link", icon: icons.link, label: "th_link" },
+        ...{ hint: "th_link_tapBody", offered: ed.offers("link") },
       },
-      ...tool("thLink", "link", "th_link", "th_link_tapBody"),
-      ...tool("thSensor", "sensor", "th_sensorTool", "th_sensor_tapBody"),
-    ];
+      {
+        ...{ id: "thSensor", tool: "sensor", icon: icons.sensor, label: "th_sensorTool" },
+        ...{ hint: "th_sensor_tapBody", offered: ed.offers("sensor") },
+      },
+    ]);
   }
 
   override keydown(event: KeyboardEvent): boolean {
@@ -262,32 +247,6 @@ export class ThermalPanel
     return html`${cardTitle(this.nameOf(kind, id))}${rows()}`;
   }
 
-  /** A property that can be chosen where the lesson offers a choice, else its value. */
-  private property<Value extends string | number>(row: {
-    id: string;
-    label: string;
-    value: Value;
-    offered: readonly Value[] | undefined;
-    may: boolean;
-    shown(value: Value): string;
-    set(value: Value): boolean;
-  }): TemplateResult {
-    const { id, label, value, offered = [], may, shown, set } = row;
-    const same = (other: Value) =>
-      typeof other === "number" && typeof value === "number"
-        ? sameNumber(other, value)
-        : other === value;
-    const chosen = offered.findIndex(same);
-    if (!may || offered.length === 0 || (offered.length === 1 && chosen === 0)) {
-      return factRow(label, shown(value));
-    }
-    // the lesson's own value may be none of those offered
-    const choices = offered.map(one => ({ value: one, label: shown(one) }));
-    const choose = (one: Value) => this.attempt(() => set(one));
-    return html`${chosen < 0 ? factRow(label, shown(value)) : nothing}
-      ${choiceRow({ id, label, choices, chosen, choose })}`;
-  }
-
   /** A value that the engine reports, once there is one. */
   private reading(label: string, key: string, shown: (value: number) => string, answer = true) {
     const value = entryOf(this.report.values, key);
@@ -313,7 +272,7 @@ export class ThermalPanel
         value: material,
         offered: ed.options.materials,
         may: ed.allowed("material"),
-        shown: value => this.materialName(value),
+        word: value => this.materialName(value),
         set: value => ed.setBody(id, { material: value }),
       })}
       ${this.property({
@@ -322,7 +281,7 @@ export class ThermalPanel
         value: mass ?? 0,
         offered: ed.options.masses,
         may: ed.allowed("mass"),
-        shown: value => this.quantity(value, "kg"),
+        word: value => this.quantity(value, "kg"),
         set: value => ed.setBody(id, { mass: value }),
       })}
       ${factRow(this.text("th_capacity"), this.quantity((mass ?? 0) * specificHeat, "JK", 0))}
@@ -348,7 +307,7 @@ export class ThermalPanel
           value: material,
           offered: ed.options.materials,
           may: may("material", "layers"),
-          shown: value => this.materialName(value),
+          word: value => this.materialName(value),
           set: value => ed.setLayer(id, i, { material: value }),
         })}
         ${this.property({
@@ -357,7 +316,7 @@ export class ThermalPanel
           value: thickness,
           offered: ed.options.thicknesses,
           may: may("thickness", "layers"),
-          shown: value => this.quantity(value, "mm", 2),
+          word: value => this.quantity(value, "mm", 2),
           set: value => ed.setLayer(id, i, { thickness: value }),
         })}
         ${
@@ -387,7 +346,7 @@ export class ThermalPanel
         value: area,
         offered: ed.options.areas,
         may: may("area"),
-        shown: value => this.quantity(value, "m2", 5),
+        word: value => this.quantity(value, "m2", 5),
         set: value => ed.setLink(id, { area: value }),
       })}
       ${
@@ -399,7 +358,7 @@ export class ThermalPanel
               value: film,
               offered: ed.options.films,
               may: may("film"),
-              shown: value => this.quantity(value, "film", 1),
+              word: value => this.quantity(value, "film", 1),
               set: value => ed.setLink(id, { film: value }),
             })
       }
@@ -435,7 +394,7 @@ export class ThermalPanel
         value: power,
         offered: ed.options.powers,
         may: ed.allowed("power"),
-        shown: value => this.quantity(value, "W", 1),
+        word: value => this.quantity(value, "W", 1),
         set: value => ed.setPower(id, value),
       })}
       ${factRow(this.text("th_heats"), this.name("body", body))}

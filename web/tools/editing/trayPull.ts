@@ -1,6 +1,6 @@
-/** The board to which parts are pulled. */
-interface PullTarget {
-  readonly root: SVGSVGElement;
+/** The drawing to which parts are pulled. */
+export interface PullTarget {
+  readonly root: Element;
   toBoard(clientX: number, clientY: number): [x: number, y: number];
   /** Shows the new part at a place, or nowhere. */
   follow(point: readonly [number, number] | null): void;

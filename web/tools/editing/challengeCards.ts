@@ -1,0 +1,120 @@
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { setHidden } from "../../page/dom.ts";
+import type { ChallengeState } from "../../platform/index.ts";
+import type { ChallengeSpec } from "./lessonEditor.ts";
+
+export type ChallengeRecords = Record<string, ChallengeState>;
+
+/**
+ * Records that a challenge was met, `assisted` while the design is still a ready example. A record is
+ * only ever made better; returns whether it was.
+ */
+export function recordMet(records: ChallengeRecords, id: string, assisted: boolean): boolean {
+  const record = entryOf(records, id);
+  if (record && (!record.assisted || assisted)) return false;
+  records[id] = { assisted };
+  return true;
+}
+
+export interface ChallengeWords extends ChallengeSpec {
+  textKey: string;
+  hintKey?: string;
+}
+
+export interface ChallengeListing {
+  list: readonly ChallengeWords[];
+  records: Readonly<ChallengeRecords>;
+  lang: string;
+  /** A text of the lesson's own. */
+  ofPack(key: string): string;
+  /** Stands before the ids of what belongs to a challenge. */
+  idPrefix?: string;
+  /** In editors where each challenge can be checked by itself. */
+  checks?: {
+    /** Stands before a challenge's id in that of its button, and of its reason. */
+    ids: readonly [button: string, reason: string];
+    check(id: string): void;
+    /** What the learner's last check has found; null before one. */
+    reason(id: string): string | null;
+  };
+}
+
+/** The lesson's challenges, with what has come of each. */
+export function challengeCards(listing: ChallengeListing): TemplateResult | typeof nothing {
+  const { list } = listing;
+  if (list.length === 0) return nothing;
+  return html`<ol class="challenges">${list.map(one => challengeCard(one, listing))}</ol>`;
+}
+
+function challengeCard(
+  { id, titleKey, textKey, hintKey }: ChallengeWords,
+  { records, lang, ofPack, idPrefix = "", checks }: ChallengeListing,
+): TemplateResult {
+  const text = (key: string) => labText(lang, key);
+  const record = entryOf(records, id);
+  const alone = record?.assisted === false;
+  const state = !record ? "" : alone ? "done" : "done assisted";
+  const reason = checks?.reason(id) ?? null;
+  const [buttonId, reasonId] = checks?.ids ?? [];
+  return html`<li id="${idPrefix}ch_${id}" class="challenge ${state}">
+    <b>${record ? "✓ " : ""}${ofPack(titleKey)}</b>
+    <p>${ofPack(textKey)}</p>
+    ${record ? html`<small class="done-mark">${text(alone ? "done" : "doneAssisted")}</small>` : nothing}
+    ${
+      reason === null
+        ? nothing
+        : html`<p id="${idPrefix}${reasonId}${id}" class="note check-reason" role="status">${reason}</p>`
+    }
+    ${
+      checks && !alone
+        ? html`<button id="${idPrefix}${buttonId}${id}" type="button" class="btn"
+            @click=${() => checks.check(id)}>${text("lb_check")}</button>`
+        : nothing
+    }
+    ${
+      hintKey === undefined || alone
+        ? nothing
+        : html`<details>
+            <summary>${text("hint")}</summary>
+            <p>${ofPack(hintKey)}</p>
+          </details>`
+    }
+  </li>`;
+}
+
+/** Fills the list from which the learner may load a ready design; without any it is hidden. */
+export function renderExamples(
+  list: HTMLElement,
+  name: string,
+  examples: readonly { id: string; title: string }[],
+): void {
+  setHidden(list, examples.length === 0);
+  list.ariaLabel = name;
+  render(
+    html`<option value="">${name}</option>
+      ${examples.map(({ id, title }) => html`<option value=${id}>${title}</option>`)}`,
+    list,
+  );
+}
+
+/** Fills the card of a builder's tasks: the challenges, and the examples that the lesson has. */
+export function renderTasks(
+  [challenges, examples]: readonly [challenges: HTMLElement, examples: HTMLElement],
+  listing: ChallengeListing & { examples?: readonly ChallengeSpec[] | undefined },
+): void {
+  const { lang, ofPack } = listing;
+  render(challengeCards(listing), challenges);
+  renderExamples(
+    examples,
+    labText(lang, "showExample"),
+    (listing.examples ?? []).map(({ id, titleKey }) => ({ id, title: ofPack(titleKey) })),
+  );
+}
+
+/** Empties the cards that an editor has filled, and hides that of the selected thing. */
+export function clearCards(cards: readonly HTMLElement[], selectedCard: HTMLElement): void {
+  for (const card of cards) render(nothing, card);
+  setHidden(selectedCard, true);
+}

@@ -1,0 +1,39 @@
+/** What the keys do that mean the same in every editor. */
+export interface EditCommands {
+  undo(): void;
+  redo(): void;
+  remove?(): void;
+  /** Drops whatever the learner had begun. */
+  cancel?(): void;
+  /** Turns the selected thing; false when it can't be turned. */
+  turn?(): boolean;
+}
+
+/** The Latin letter of a key; on a keyboard without such letters the place of the key counts. */
+export function letterOf({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+  return /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace(/^Key/, "").toLowerCase();
+}
+
+/** Does what a key means; returns whether it meant anything. */
+export function doEditKey(event: KeyboardEvent, commands: EditCommands): boolean {
+  const done = act(event, commands);
+  if (done) event.preventDefault();
+  return done;
+}
+
+function act(event: KeyboardEvent, { undo, redo, remove, cancel, turn }: EditCommands): boolean {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+  const letter = letterOf(event);
+  if (altKey) return false;
+  if (ctrlKey || metaKey) {
+    if (letter === "y" || (letter === "z" && shiftKey)) redo();
+    else if (letter === "z") undo();
+    else return false;
+    return true;
+  }
+  if (letter === "r" && turn) return turn();
+  const command = key === "Delete" || key === "Backspace" ? remove : key === "Escape" && cancel;
+  if (!command) return false;
+  command();
+  return true;
+}

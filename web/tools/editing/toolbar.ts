@@ -1,0 +1,133 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { labText } from "../../i18n/labTexts.ts";
+import { type IconDrawing, type IconName, makeIcon } from "../widgets/icons.ts";
+import type { EditModel } from "./lessonEditor.ts";
+import type { TrayPull } from "./trayPull.ts";
+
+/** A button over the drawing. */
+export interface Tool {
+  id: string;
+  icon?: IconName | IconDrawing;
+  /** What it is called; shown under the icon unless `short` is. */
+  label: string;
+  /** A value in place of the label, which is then read aloud only. */
+  short?: string;
+  /** Absent for a button that does something at once. */
+  pressed?: boolean;
+  disabled?: boolean;
+  /** It changes what the drawing shows, not the design; such buttons may come and go. */
+  display?: boolean;
+  run(): void;
+}
+
+/** An icon inside a template; it is made anew only when it becomes another. */
+export const iconPart = (icon: IconName | IconDrawing) => guard([icon], () => makeIcon(icon));
+
+export function toolButton(tool: Tool): TemplateResult {
+  const { id, icon, label, short, pressed, disabled = false, run } = tool;
+  return html`<button id=${id} type="button" class="tool labelled"
+    aria-label=${short === undefined ? nothing : `${label}: ${short}`}
+    title=${short === undefined ? nothing : label}
+    aria-pressed=${pressed ?? nothing} ?disabled=${disabled} @click=${run}
+  >${icon ? iconPart(icon) : nothing}<span class="lbl">${short ?? label}</span></button>`;
+}
+
+/** A button whose icon says enough; its name is a tooltip. */
+export function commandButton(tool: Tool & { icon: IconName | IconDrawing }): TemplateResult {
+  const { id, icon, label, pressed, disabled = false, run } = tool;
+  return html`<button id=${id} type="button" class="tool cmd"
+    aria-label=${label} title=${label} aria-pressed=${pressed ?? nothing} ?disabled=${disabled}
+    @click=${run}>${iconPart(icon)}</button>`;
+}
+
+export const toolGroup = (name: string, buttons: unknown) =>
+  html`<div class="tool-group ${name}">${buttons}</div>`;
+
+/** A part in the tray of those that can be had. */
+export interface TrayPart {
+  id: string;
+  picture: unknown;
+  name: unknown;
+  /** How many there still are, where that is worth a word. */
+  left?: string;
+  title?: string | undefined;
+  /** The next tap on the drawing places it. */
+  pressed?: boolean;
+  disabled: boolean;
+  /** It is what an empty drawing begins with. */
+  first?: boolean;
+  /** `byKeyboard`: its place is to be chosen by keys too. */
+  choose(byKeyboard: boolean): void;
+}
+
+/** A part can be tapped, or pulled out of the tray to its place. */
+export function trayButton(part: TrayPart, pull: TrayPull, item: string): TemplateResult {
+  const { id, picture, name, left, title, pressed, disabled, first = false, choose } = part;
+  return html`<button id=${id} type="button" title=${title ?? nothing}
+    class="tool labelled pal ${first ? "first-step" : ""}" aria-pressed=${pressed ?? nothing}
+    ?disabled=${disabled}
+    @click=${({ detail }: MouseEvent) => pull.endsPull() || choose(detail === 0)}
+    @pointerdown=${(event: PointerEvent) => pull.down(event)}
+    @pointermove=${(event: PointerEvent) => pull.move(event, item)}
+    @pointerup=${(event: PointerEvent) => pull.up(event)}
+    @pointercancel=${() => pull.cancel()}
+  >${picture}<span class="lbl">${name}</span>${left ? html`<small class="left">${left}</small>` : nothing}</button>`;
+}
+
+/** The parts that can be had; a tray that is longer than the page is wide can be scrolled. */
+export const tray = (name: string, parts: unknown): TemplateResult =>
+  html`<div class="tool-group kind tray" role="group" aria-label=${name}>${parts}</div>`;
+
+/** What the buttons do that every editor has; without an action there is no such button. */
+export interface EditTools {
+  model: Pick<EditModel, "canUndo" | "canRedo">;
+  lang: string;
+  /** Keeps the ids of several editors on one page apart. */
+  idPrefix?: string;
+  /** Nothing can be done just now. */
+  disabled?: boolean;
+  undo(): void;
+  redo(): void;
+  turn?: { enabled: boolean; run(): void } | undefined;
+  remove?: { enabled: boolean; run(): void } | undefined;
+}
+
+/** Undoing and what is done to the selected thing; `more` comes before them. */
+export function editTools(tools: EditTools, more: unknown = nothing): TemplateResult {
+  const { model, lang, idPrefix = "", disabled = false, undo, redo, turn, remove } = tools;
+  const command = (id: string, icon: IconName, key: string, enabled: boolean, run: () => void) =>
+    commandButton({
+      id: idPrefix + id,
+      icon,
+      label: labText(lang, key),
+      disabled: disabled || !enabled,
+      run,
+    });
+  return toolGroup("edit", [
+    more,
+    command("tUndo", "undo", "undo", model.canUndo, undo),
+    command("tRedo", "redo", "redo", model.canRedo, redo),
+    turn ? command("tRotate", "rotate", "rotate", turn.enabled, turn.run) : nothing,
+    remove ? command("tDelete", "trash", "del", remove.enabled, remove.run) : nothing,
+  ]);
+}
+
+/** A drawing whose view can be changed. */
+interface Zoomed {
+  zoom(factor: number): void;
+  fit(): void;
+  /** Shows everything when that is more than what `fit` shows. */
+  overview?(): void;
+}
+
+/** Zooming and showing the whole drawing. `idPrefix` keeps several editors on a page apart. */
+export function viewTools(board: Zoomed, lang: string, idPrefix = ""): TemplateResult {
+  const command = (id: string, icon: IconName, key: string, run: () => void) =>
+    commandButton({ id: idPrefix + id, icon, label: labText(lang, key), run });
+  return toolGroup("view", [
+    command("tZoomOut", "minus", "zoomOut", () => board.zoom(1.25)),
+    command("tZoomIn", "plus", "zoomIn", () => board.zoom(0.8)),
+    command("tFit", "fit", "fit", () => (board.overview ? board.overview() : board.fit())),
+  ]);
+}
