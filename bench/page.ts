@@ -15,7 +15,7 @@ const opened = [
   "A cup in a sock",
 ];
 /** Lessons that move longer than they are measured. */
-const running = ["four-bar", "robotics-stop"];
+const running = ["four-bar", "robotics-zigzag"];
 
 /** How quickly the built Lab page comes, opens lessons and draws, each in a browser without a past. */
 export const figures = () =>
