@@ -33,6 +33,8 @@ test("a learner picks a lesson, runs it to its end and goes on with it another d
 
 test("the ramp turns by its handle, and a tap selects what it meets", async ({ page }) => {
   await openLesson(page, "inclined-plane-lesson");
+  // the lesson can be started a moment before its scene stands
+  await expect.poll(() => hook(page, lab => lab.screenOf("handle"))).not.toBeNull();
   const handle = await hook(page, lab => lab.screenOf("handle"));
   const before = await parameters(page);
   if (!handle) throw new Error("the ramp has no handle");
