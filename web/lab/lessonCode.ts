@@ -1,6 +1,11 @@
 // The engines and the check of lesson packs: the largest part of the page's code. The library needs
 // none of it, so the page fetches this module by itself.
 
+import { schemaByName } from "../../core/src/packs/schemas.ts";
+import { installCoreServices } from "../../core/src/packs/services.ts";
+
+installCoreServices(schemaByName);
+
 export { createEngineRegistry } from "../../core/src/engines/index.ts";
 export { readZipArchive } from "../../core/src/packs/archive.ts";
 export { checkPack } from "../../core/src/packs/check.ts";

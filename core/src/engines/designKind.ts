@@ -26,8 +26,6 @@ export interface DesignKindRules<Design = object, Options = object> {
   fieldUnit(key: string, design: Design, path: string): string | null;
   /** Sentences on where a solved design leaves the engine's model. */
   regime?(values: DesignValueMap): string[];
-  /** The inputs that a learner may set while the design runs; absent when no design has any. */
-  liveInputs?(design: Design): readonly LiveInput[];
   /** Reports what the schema can't: names of things that the design doesn't have. */
   checkReferences?(design: Design, report: ProblemReport): void;
   /** An engine feature that the pack must ask for because of what the design has, and why. */
@@ -55,13 +53,6 @@ export type Area = [number, number, number, number];
 export interface DesignValueInfo {
   unit: string;
   target?: string;
-}
-
-export interface LiveInput {
-  id: string;
-  type: "bool" | "event" | "number";
-  min?: number;
-  max?: number;
 }
 
 /** Receives a problem's code, its message and its JSON pointer in the design. */

@@ -1,4 +1,5 @@
+import { schemaByName } from "../packs/schemas.ts";
 import { installCoreServices } from "../packs/services.ts";
 
 // The headless entry: importing it is all that a command or a test needs to run the core.
-installCoreServices();
+installCoreServices(schemaByName);

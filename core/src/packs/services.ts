@@ -2,18 +2,17 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import { Inflate, inflateSync } from "fflate";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
-import { schemaByName } from "./schemas.ts";
 
-/** The page and the headless entry install the same services. */
-const platformServices: PlatformServices = {
-  sha256Hex,
-  inflateRaw,
-  crc32,
-  schema: schemaByName,
-};
+/**
+ * Installs the services that the page and the headless entry share. The schemas bring the rules of
+ * all engines along, so the page starts without them and installs them with its lesson code.
+ */
+export function installCoreServices(schema: PlatformServices["schema"] = noSchemas): void {
+  installPlatform({ sha256Hex, inflateRaw, crc32, schema });
+}
 
-export function installCoreServices(): void {
-  installPlatform(platformServices);
+function noSchemas(name: string): never {
+  throw new Error(`the schema ${name} was asked for before the lesson code was loaded`);
 }
 
 export function sha256Hex(content: string | Uint8Array): string {

@@ -1,5 +1,6 @@
-import { designKinds } from "../designs/kinds.ts";
+import type { DesignDocument } from "../designs/kinds.ts";
 import type { ExperimentDeterminism, StopCondition } from "../documents/experiment.ts";
+import type { ProgramInput } from "../engines/automation/document.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import { type LessonPack, requiredEngine } from "../lesson/pack.ts";
 import type { ClientOptions, EngineClient } from "../protocol/client.ts";
@@ -270,7 +271,7 @@ export class RunSession {
   /** Sets a live input from the next step on. */
   setInput(id: string, value: number): void {
     const { design, logic } = this.pack;
-    const inputs = design && designKinds.get(design.kind)?.liveInputs?.(design);
+    const inputs = design && programInputs(design);
     if (inputs) {
       if (!inputs.some(input => input.id === id && input.type !== "number")) {
         const message = `'${id}' is not a bool or event input of the program`;
@@ -409,6 +410,19 @@ export function initPayload(
     parameters,
     determinism: { fixedTimestep, integrator, solverIterations, seed, precision },
   };
+}
+
+/**
+ * Returns the inputs that a learner may set on a design that is a program or holds one, or undefined.
+ * The table of kinds isn't asked: it would bring all engines into the page's first download.
+ */
+function programInputs(design: DesignDocument): ProgramInput[] | undefined {
+  const program = "program" in design ? design.program : design;
+  if (!("transitions" in program)) return undefined;
+  // what a sensor measures is not for the learner to set
+  const sensors = "program" in design ? (design.links.sensors ?? []) : [];
+  const sensed = new Set(sensors.map(({ input }) => input));
+  return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
 }
 
 type PreviewedDocument = "mechanism" | "logic" | "design";

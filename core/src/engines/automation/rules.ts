@@ -34,7 +34,6 @@ export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> 
   value: programValueUnit,
   schema: programDefinitions,
   editing: programEditing,
-  liveInputs: ({ inputs = [] }) => inputs,
   editProblems: programEditProblems,
   validate: validateProgramDesign,
   solvable: validateProgramDesign,

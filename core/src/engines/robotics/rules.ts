@@ -63,11 +63,6 @@ export const robotRules: DesignKindRules<RobotDesign, RobotEditorOptions> = {
     if ((field.checkpoints ?? []).length === 0) return null;
     return { feature: "checkpoints", reason: "a field with checkpoints" };
   },
-  // the learner can't set an input that a sensor feeds
-  liveInputs({ program, links }) {
-    const sensed = new Set(links.sensors?.map(({ input }) => input));
-    return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
-  },
   editProblems: robotEditProblems,
   validate: validateRobotDesign,
   solvable: validateRobotDesign,

@@ -7,6 +7,7 @@ import {
   type ProgramReport,
 } from "../automation/machine.ts";
 import { Readings, roundReading, secondsOf } from "../readings.ts";
+import { robotBodyState } from "./bodyState.ts";
 import { type MotorSide, motorSides, type RobotDesign, robotLimits } from "./document.ts";
 import { obstacleClearance, robotBlocked, robotRadius } from "./field.ts";
 import { sensorReading } from "./sensors.ts";
@@ -280,23 +281,6 @@ export class RobotSimulation {
   body({ x, y, heading, speed, turnRate } = this.moment): BodyState {
     return robotBodyState(x, y, heading, speed, turnRate);
   }
-}
-
-/** The robot as a body in space, where the field's y runs into the screen; angles in radians. */
-export function robotBodyState(
-  x: number,
-  y: number,
-  heading: number,
-  speed = 0,
-  turnRate = 0,
-): BodyState {
-  return {
-    id: "robot",
-    position: [x, 0, -y],
-    rotation: [0, Math.sin(heading / 2), 0, Math.cos(heading / 2)],
-    linearVelocity: [speed * Math.cos(heading), 0, -speed * Math.sin(heading)],
-    angularVelocity: [0, turnRate, 0],
-  };
 }
 
 /** Converts to degrees within (−180, 180], also after rounding. */

@@ -1,5 +1,5 @@
+import { robotBodyState } from "../../../../core/src/engines/robotics/bodyState.ts";
 import type { RobotDesign, RobotSensor } from "../../../../core/src/engines/robotics/document.ts";
-import { robotBodyState } from "../../../../core/src/engines/robotics/simulation.ts";
 import { radiansPerDegree } from "../../../../core/src/protocol/math.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
