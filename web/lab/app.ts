@@ -6,6 +6,7 @@ import { labTexts } from "../i18n/labTexts.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
 import { ensureLanguage } from "../page/language.ts";
 import { IndexedDbProjectStore, type ProjectStore, TranslationLibrary } from "../platform/index.ts";
+import type { DesignKindScenes } from "../tools/design/kinds.ts";
 import { TemperatureTrace } from "../tools/design/thermal/chart.ts";
 import type { LessonEditor, LessonMode, RunHandle } from "../tools/editing/lessonEditor.ts";
 import type { ViewMode } from "../tools/stage/cameras.ts";
@@ -61,6 +62,8 @@ export class PanelState {
 export class LabApp {
   /** The engines; there once the first pack is checked. */
   registry!: EngineRegistry;
+  /** How each kind of design is shown; there with the engines. */
+  designKinds: ReadonlyMap<string, DesignKindScenes> = new Map();
   /** Lesson translations kept on this device. */
   library = new TranslationLibrary();
   /** The caller brought its own store, which then stays in use. */
@@ -158,6 +161,10 @@ export class LabApp {
   }
   get driver(): RunHandle["driver"] | undefined {
     return this.run?.driver;
+  }
+  /** How the open lesson's design is shown, if it has one. */
+  get designKind(): DesignKindScenes | undefined {
+    return this.designKinds.get(this.pack?.design?.kind ?? "");
   }
   /** The parameters of the lesson's own experiment. */
   get params(): Readonly<Record<string, number>> {

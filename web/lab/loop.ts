@@ -90,13 +90,13 @@ function advance(app: LabApp, seconds: number): void {
   else app.refView?.afterFrame(session);
 }
 
-function showTicks({ view, pack, building }: LabApp, session: RunSession): void {
+function showTicks({ view, pack, building, designKind }: LabApp, session: RunSession): void {
   if (!view || !pack) return;
   if (building) {
     view.applyPoses(session.bodies(), true);
     showValues(view, session);
   } else {
-    showRun(view, pack, session, true);
+    showRun(view, pack, session, designKind, true);
     view.tracePens();
   }
 }

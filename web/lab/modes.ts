@@ -1,6 +1,5 @@
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import { byId, setHidden } from "../page/dom.ts";
-import { designKindScenes } from "../tools/design/kinds.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import type { StagePack } from "../tools/stage/stageScene.ts";
 import type { LabApp } from "./app.ts";
@@ -77,7 +76,7 @@ async function loadScene(app: LabApp, keepCamera: boolean): Promise<void> {
 
 /** Draws a guided design lesson's scene again; other scenes don't depend on what has changed. */
 export function redrawDesign(app: LabApp): void {
-  if (app.building || !designKindScenes.has(app.pack?.design?.kind ?? "")) return;
+  if (app.building || !app.designKind) return;
   loadScene(app, true).catch((error: unknown) => {
     console.error("the design could not be drawn:", error);
   });
@@ -116,7 +115,7 @@ export function showEditor(app: LabApp, show: boolean): void {
 export function drawnPack(app: LabApp, { guided }: OpenLesson): StagePack {
   const { pack, session } = guided;
   const { scene, mechanism, files } = pack;
-  const kind = designKindScenes.get(pack.design?.kind ?? "");
+  const kind = app.designKinds.get(pack.design?.kind ?? "");
   const design = kind && designNow(pack, session);
   if (kind && design) {
     const shown = kind.shows === "state" || (kind.shows === "outcome" && showsOutcome(app));
@@ -131,7 +130,6 @@ export function drawnPack(app: LabApp, { guided }: OpenLesson): StagePack {
 }
 
 /** Whether the stage shows what a finished run has made of the lesson's design. */
-export function showsOutcome({ building, session, pack }: LabApp): boolean {
-  const kind = designKindScenes.get(pack?.design?.kind ?? "");
-  return !building && session?.state === "stopped" && kind?.shows === "outcome";
+export function showsOutcome({ building, session, designKind }: LabApp): boolean {
+  return !building && session?.state === "stopped" && designKind?.shows === "outcome";
 }

@@ -14,8 +14,7 @@ import type { ReferenceView } from "../tools/editing/referenceView.ts";
 import type { SceneTool } from "../tools/texts/lessonTexts.ts";
 import { quantity } from "../tools/texts/quantity.ts";
 import type { LabApp } from "./app.ts";
-import { CircuitReferenceView } from "./reference/circuitReference.ts";
-import { LogicReferenceView } from "./reference/logicReference.ts";
+import type { makeDiagram } from "./reference/diagram.ts";
 import { dropRun, type LessonRun } from "./running.ts";
 
 /** A body whose start the learner may move along its parent's x axis, in metres. */
@@ -61,6 +60,7 @@ export function findMovable(tools: readonly SceneTool[]): MovableBody | undefine
 export interface LessonFactories {
   editor?: EditorFactory;
   reference?: (context: DesignReferenceContext) => ReferenceView;
+  diagram?: typeof makeDiagram;
 }
 
 /** What fetches the editor that the lesson asks for, if it asks for one. */
@@ -70,14 +70,19 @@ export function editorOf({ lesson }: LessonPack): EditorSource | undefined {
 
 /** Fetches the code that the lesson's editor and drawing need. */
 export async function fetchFactories(pack: LessonPack): Promise<LessonFactories> {
-  const { design } = pack;
-  const [editor, reference] = await Promise.all([
+  const { design, circuit, logic } = pack;
+  const [editor, reference, diagram] = await Promise.all([
     editorOf(pack)?.(pack),
     design
       ? (await import("../tools/design/designEditorHost.ts")).designReference(pack)
       : undefined,
+    circuit || logic ? (await import("./reference/diagram.ts")).makeDiagram : undefined,
   ]);
-  return { ...(editor && { editor }), ...(reference && { reference }) };
+  return {
+    ...(editor && { editor }),
+    ...(reference && { reference }),
+    ...(diagram && { diagram }),
+  };
 }
 
 /** Gives a lesson that is being opened its editor and the drawing of its own circuit or design. */
@@ -98,7 +103,11 @@ export function addEditors(
         host: referenceHost(app, lesson),
         design: () => currentDesign(lesson),
       })
-    : makeDiagram(app, lesson);
+    : factories.diagram?.(lesson.pack, {
+        lang: () => app.lang,
+        params: () => lesson.guided.session.parameters,
+        quantity,
+      });
   if (reference) lesson.reference = reference;
   if (!factories.editor) return;
   lesson.editor = factories.editor({
@@ -119,22 +128,6 @@ function engineFeatures(app: LabApp, { manifest, experiment }: LessonPack): read
 function currentDesign({ pack, guided }: OpenLesson): DesignDocument {
   if (!pack.design) throw new Error("the lesson has no design");
   return resolveDesignParams(pack.design, guided.session.parameters);
-}
-
-/** The diagram of the lesson's own circuit, if it can be drawn without a fault. */
-function makeDiagram(app: LabApp, lesson: OpenLesson): ReferenceView | undefined {
-  const { pack } = lesson;
-  const lang = () => app.lang;
-  if (pack.logic) {
-    const diagram = new LogicReferenceView(pack, lang);
-    if (diagram.clean) return diagram;
-  }
-  if (pack.circuit) {
-    const params = () => lesson.guided.session.parameters;
-    const diagram = new CircuitReferenceView(pack, { lang, params, quantity });
-    if (diagram.clean) return diagram;
-  }
-  return undefined;
 }
 
 /** What a lesson's editor gets of the page; once another lesson is open it gets nothing. */

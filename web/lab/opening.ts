@@ -183,6 +183,7 @@ export async function importBytes(
 export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackCheckReport> {
   const code = await import("./lessonCode.ts");
   app.registry ??= code.createEngineRegistry();
+  app.designKinds = code.designKindScenes;
   return code.checkPack(bytes, app.registry);
 }
 

@@ -4,7 +4,6 @@ import { visualsUseParams } from "../../core/src/run/resolve.ts";
 import { RunSession, type RunState } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
-import { designRefusal } from "../tools/design/kinds.ts";
 import type { RunHandle } from "../tools/editing/lessonEditor.ts";
 import { RunDriver } from "../tools/stage/runDriver.ts";
 import { snapToControl } from "../tools/texts/lessonTexts.ts";
@@ -214,7 +213,11 @@ export function guard(app: LabApp, action: () => void): boolean {
 
 function refusalText(app: LabApp, error: VornError): string {
   const { lang, pack } = app;
-  const own = pack && !app.building ? designRefusal(pack, error, lang) : null;
+  const { code } = error;
+  const own =
+    pack?.design && !app.building
+      ? app.designKind?.refusal?.(pack, pack.design, code, plainMessage(error), lang)
+      : null;
   return own ?? `${labText(lang, "runRefused")}: ${errorText(lang, error.code)}`;
 }
 
@@ -283,6 +286,6 @@ function showParameters(app: LabApp): void {
 }
 
 /** Lets the stage show where the lesson's own run is. */
-export function showGuidedRun({ view, lesson }: LabApp): void {
-  if (view && lesson) showRun(view, lesson.pack, lesson.guided.session);
+export function showGuidedRun({ view, lesson, designKind }: LabApp): void {
+  if (view && lesson) showRun(view, lesson.pack, lesson.guided.session, designKind);
 }

@@ -5,14 +5,20 @@ import { VornError } from "../../core/src/protocol/error.ts";
 import { logicSignalValue } from "../../core/src/run/logicSignals.ts";
 import { resolveDesignParams } from "../../core/src/run/resolve.ts";
 import type { RunSession } from "../../core/src/run/session.ts";
-import { designKindScenes } from "../tools/design/kinds.ts";
+import type { DesignKindScenes } from "../tools/design/kinds.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
 
 /**
  * Shows the state of a lesson's own run in its 3D scene: places, lamps, signals and colours. A scene
  * that was loaded knows none of them. With `grow` the picture widens when a body leaves it.
  */
-export function showRun(view: View3D, pack: LessonPack, session: RunSession, grow = false): void {
+export function showRun(
+  view: View3D,
+  pack: LessonPack,
+  session: RunSession,
+  kind: DesignKindScenes | undefined,
+  grow = false,
+): void {
   view.applyPoses(session.bodies(), grow);
   if (pack.circuit) {
     const solution = session.lastState?.circuit as CircuitSolution | undefined;
@@ -25,7 +31,7 @@ export function showRun(view: View3D, pack: LessonPack, session: RunSession, gro
     view.applySignals(signal => logicSignalValue(logic, state, signal));
   }
   showValues(view, session);
-  const colours = designKindScenes.get(pack.design?.kind ?? "")?.colours;
+  const colours = kind?.colours;
   const state = session.designState()?.design;
   const design = colours && state && designNow(pack, session);
   if (design) view.setColors(colours(design, state));

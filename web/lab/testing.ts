@@ -2,6 +2,7 @@ import { vi } from "vitest";
 import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
+import { designKindScenes } from "../tools/design/kinds.ts";
 import { LabApp } from "./app.ts";
 import type { Telling } from "./status.ts";
 
@@ -48,6 +49,7 @@ export function pagelessLab(store = new MemoryStore()) {
 
   const app = new LabApp(store);
   app.registry = createEngineRegistry();
+  app.designKinds = designKindScenes;
   const said: string[] = [];
   const nothing = () => {};
   Object.assign(app, {

@@ -5,7 +5,6 @@ import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
-import { designKindScenes } from "../../tools/design/kinds.ts";
 import type { ProgramRun } from "../../tools/design/program/run.ts";
 import { programStateName, programWords } from "../../tools/design/program/texts.ts";
 import type { LabApp } from "../app.ts";
@@ -20,7 +19,7 @@ export interface ProgramCardSource extends ProgramRun {
 export function programSource(app: LabApp): ProgramCardSource | null {
   const { session } = app;
   const design = shownDesign(app)?.design;
-  const program = design && designKindScenes.get(design.kind)?.program;
+  const program = design && app.designKinds.get(design.kind)?.program;
   if (!program) return null;
   const state = session?.designState();
   return {

@@ -1,6 +1,5 @@
 import { labText } from "../../i18n/labTexts.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
-import { designKindScenes } from "../../tools/design/kinds.ts";
 import { renderScaleLegend } from "../../tools/design/scaleLegend.ts";
 import type { LabApp } from "../app.ts";
 import { shownDesign } from "./shownDesign.ts";
@@ -9,7 +8,7 @@ import { shownDesign } from "./shownDesign.ts";
 export function showThermal(app: LabApp): void {
   const { pack, view, building, lang, panel } = app;
   const { design, report } = shownDesign(app) ?? {};
-  const kind = designKindScenes.get(design?.kind ?? "");
+  const kind = app.designKinds.get(design?.kind ?? "");
   if (building && kind?.editorCharts) return;
   const scaled = kind?.scale && (report as { scale?: [number, number] } | null | undefined);
   renderScaleLegend(byId("scaleLegend"), view && scaled?.scale, lang, kind?.scale);

@@ -6,7 +6,6 @@ import type { StructureDesign } from "../../../core/src/engines/structures/docum
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
-import { plainMessage, type VornError } from "../../../core/src/protocol/error.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
 import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
@@ -137,13 +136,3 @@ export const designKindScenes: ReadonlyMap<string, DesignKindScenes> = new Map<
     },
   ],
 ]);
-
-/** What an engine's refusal means for the lesson's own design, if its kind has words for it. */
-export function designRefusal(pack: LessonPack, error: VornError, lang: string): string | null {
-  const { design } = pack;
-  const { code } = error;
-  const message = plainMessage(error);
-  return design
-    ? (designKindScenes.get(design.kind)?.refusal?.(pack, design, code, message, lang) ?? null)
-    : null;
-}
