@@ -5,7 +5,7 @@ import { settle, visit, withLab } from "./labPage.ts";
 import { largestCircuit, largestDesign, largestLogic, largestMechanism } from "./largestDesigns.ts";
 
 const dragSteps = 60;
-const edits = 10;
+const edits = 30;
 
 /** Where a thing is that the Lab's hook for automation finds. */
 type Place =

@@ -167,7 +167,7 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
       if (!app.building && !app.refView) return;
       app.sheet.show("controls");
       // the card of the part before it may have been read to its end
-      byId("sheetBody").scrollTop = 0;
+      app.sheet.scrollUp();
     },
   });
   app.classroom = new ClassroomBar({

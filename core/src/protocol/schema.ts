@@ -96,7 +96,7 @@ export function validateJson(
   root: JsonSchema = schema,
 ): SchemaError[] {
   const errors: SchemaError[] = [];
-  validateValue(value, schema, root, "", errors);
+  validateValue(value, schema, root, errors);
   return errors;
 }
 
@@ -121,119 +121,157 @@ function deepEqual(a: unknown, b: unknown): boolean {
   );
 }
 
+/** Adds what is wrong with the value to `errors`, whose pointers begin at the value. */
 function validateValue(
   value: unknown,
   schema: JsonSchema,
   root: JsonSchema,
-  pointer: string,
   errors: SchemaError[],
 ): void {
   if (schema === true) return;
-  const report = (message: string, at = pointer) => errors.push({ pointer: at, message });
   if (schema === false) {
-    report("no value is allowed here");
+    report(errors, "no value is allowed here");
     return;
   }
-  const recurse = (child: unknown, node: unknown, at = pointer) =>
-    validateValue(child, node as JsonSchema, root, at, errors);
-
-  if (typeof schema.$ref === "string") recurse(value, resolveReference(schema.$ref, root));
+  if (typeof schema.$ref === "string") {
+    validateValue(value, resolveReference(schema.$ref, root), root, errors);
+  }
   if (schema.type !== undefined) {
     const types = (Array.isArray(schema.type) ? schema.type : [schema.type]) as string[];
     if (!types.some(type => matchesType(value, type))) {
       // with the wrong type, all further errors would be noise
-      report(`expected type ${types.join("/")}, got ${typeName(value)}`);
+      report(errors, `expected type ${types.join("/")}, got ${typeName(value)}`);
       return;
     }
   }
   if (Object.hasOwn(schema, "const") && !deepEqual(value, schema.const)) {
-    report(`must equal ${JSON.stringify(schema.const)}`);
+    report(errors, `must equal ${JSON.stringify(schema.const)}`);
   }
   if (Array.isArray(schema.enum) && !schema.enum.some(allowed => deepEqual(value, allowed))) {
-    report(`must be one of ${schema.enum.map(allowed => JSON.stringify(allowed)).join(", ")}`);
+    const allowed = schema.enum.map(one => JSON.stringify(one)).join(", ");
+    report(errors, `must be one of ${allowed}`);
   }
-  if (typeof value === "number" && Number.isFinite(value)) checkBounds(value, schema, report);
-  else if (typeof value === "string") checkText(value, schema, report);
-  else if (Array.isArray(value)) {
-    const { minItems, maxItems, items, contains } = schema;
-    if (typeof minItems === "number" && value.length < minItems) {
-      report(`needs at least ${minItems} items`);
-    }
-    const tooMany = typeof maxItems === "number" && value.length > maxItems;
-    if (tooMany) report(`allows at most ${maxItems} items`);
-    if (schema.uniqueItems === true && !tooMany) {
-      const repeat = firstRepeat(value);
-      if (repeat >= 0) report(`items must be unique (item ${repeat} repeats)`);
-    }
-    if (items !== undefined) {
-      for (let i = 0; i < value.length; i++) recurse(value[i], items, `${pointer}/${i}`);
-    }
-    if (
-      contains !== undefined &&
-      !value.some(element => validateJson(element, contains as JsonSchema, root).length === 0)
-    ) {
-      report("no item matches the required 'contains' schema");
-    }
-  } else if (typeof value === "object" && value !== null) {
-    const object = value as SchemaObject;
-    for (const name of list(schema.required) as string[]) {
-      if (!Object.hasOwn(object, name)) report(`missing required property '${name}'`);
-    }
-    const keys = Object.keys(object);
-    if (typeof schema.minProperties === "number" && keys.length < schema.minProperties) {
-      report(`needs at least ${schema.minProperties} properties`);
-    }
-    const properties = (schema.properties ?? {}) as SchemaObject;
-    const byPattern = members(schema.patternProperties);
-    const additional = schema.additionalProperties;
-    for (const key of keys) {
-      const at = `${pointer}/${escapePointerToken(key)}`;
-      let known = false;
-      if (Object.hasOwn(properties, key)) {
-        known = true;
-        recurse(object[key], properties[key], at);
-      }
-      for (const [pattern, node] of byPattern) {
-        if (!compiled(pattern).test(key)) continue;
-        known = true;
-        recurse(object[key], node, at);
-      }
-      if (known || additional === undefined) continue;
-      if (additional === false) report(`unknown property '${key}'`, at);
-      else recurse(object[key], additional, at);
-    }
+  if (typeof value === "number" && Number.isFinite(value)) checkBounds(value, schema, errors);
+  else if (typeof value === "string") checkText(value, schema, errors);
+  else if (Array.isArray(value)) checkItems(value, schema, root, errors);
+  else if (typeof value === "object" && value !== null) {
+    checkMembers(value as SchemaObject, schema, root, errors);
   }
-  for (const node of list(schema.allOf)) recurse(value, node);
-  if (schema.anyOf !== undefined) checkAlternatives("anyOf", value, schema, root, pointer, errors);
-  if (schema.oneOf !== undefined) checkAlternatives("oneOf", value, schema, root, pointer, errors);
+  for (const node of list(schema.allOf)) validateValue(value, node as JsonSchema, root, errors);
+  if (schema.anyOf !== undefined) checkAlternatives("anyOf", value, schema, root, errors);
+  if (schema.oneOf !== undefined) checkAlternatives("oneOf", value, schema, root, errors);
 }
 
-function checkBounds(value: number, schema: SchemaObject, report: (message: string) => void): void {
+function report(errors: SchemaError[], message: string): void {
+  errors.push({ pointer: "", message });
+}
+
+/**
+ * Validates a member of an object or a list. Its place is written only into errors: for the many
+ * values without any, writing it would take longer than all checks.
+ */
+function validateMember(
+  child: unknown,
+  node: unknown,
+  root: JsonSchema,
+  token: string | number,
+  errors: SchemaError[],
+): void {
+  const before = errors.length;
+  validateValue(child, node as JsonSchema, root, errors);
+  for (let i = before; i < errors.length; i++) {
+    const { pointer, message } = errors[i]!;
+    errors[i] = { pointer: `/${escapePointerToken(String(token))}${pointer}`, message };
+  }
+}
+
+function checkItems(
+  value: readonly unknown[],
+  schema: SchemaObject,
+  root: JsonSchema,
+  errors: SchemaError[],
+): void {
+  const { minItems, maxItems, items, contains } = schema;
+  if (typeof minItems === "number" && value.length < minItems) {
+    report(errors, `needs at least ${minItems} items`);
+  }
+  const tooMany = typeof maxItems === "number" && value.length > maxItems;
+  if (tooMany) report(errors, `allows at most ${maxItems} items`);
+  if (schema.uniqueItems === true && !tooMany) {
+    const repeat = firstRepeat(value);
+    if (repeat >= 0) report(errors, `items must be unique (item ${repeat} repeats)`);
+  }
+  if (items !== undefined) {
+    for (let i = 0; i < value.length; i++) validateMember(value[i], items, root, i, errors);
+  }
+  if (
+    contains !== undefined &&
+    !value.some(element => validateJson(element, contains as JsonSchema, root).length === 0)
+  ) {
+    report(errors, "no item matches the required 'contains' schema");
+  }
+}
+
+function checkMembers(
+  value: SchemaObject,
+  schema: SchemaObject,
+  root: JsonSchema,
+  errors: SchemaError[],
+): void {
+  for (const name of list(schema.required) as string[]) {
+    if (!Object.hasOwn(value, name)) report(errors, `missing required property '${name}'`);
+  }
+  const keys = Object.keys(value);
+  if (typeof schema.minProperties === "number" && keys.length < schema.minProperties) {
+    report(errors, `needs at least ${schema.minProperties} properties`);
+  }
+  const properties = schema.properties as SchemaObject | undefined;
+  const byPattern = members(schema.patternProperties);
+  const additional = schema.additionalProperties;
+  for (const key of keys) {
+    let known = false;
+    if (properties && Object.hasOwn(properties, key)) {
+      known = true;
+      validateMember(value[key], properties[key], root, key, errors);
+    }
+    for (const [pattern, node] of byPattern) {
+      if (!compiled(pattern).test(key)) continue;
+      known = true;
+      validateMember(value[key], node, root, key, errors);
+    }
+    if (known || additional === undefined) continue;
+    if (additional === false) {
+      errors.push({ pointer: `/${escapePointerToken(key)}`, message: `unknown property '${key}'` });
+    } else validateMember(value[key], additional, root, key, errors);
+  }
+}
+
+function checkBounds(value: number, schema: SchemaObject, errors: SchemaError[]): void {
   const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = schema;
-  if (typeof minimum === "number" && value < minimum) report(`must be >= ${minimum}`);
-  if (typeof maximum === "number" && value > maximum) report(`must be <= ${maximum}`);
+  if (typeof minimum === "number" && value < minimum) report(errors, `must be >= ${minimum}`);
+  if (typeof maximum === "number" && value > maximum) report(errors, `must be <= ${maximum}`);
   if (typeof exclusiveMinimum === "number" && value <= exclusiveMinimum) {
-    report(`must be > ${exclusiveMinimum}`);
+    report(errors, `must be > ${exclusiveMinimum}`);
   }
   if (typeof exclusiveMaximum === "number" && value >= exclusiveMaximum) {
-    report(`must be < ${exclusiveMaximum}`);
+    report(errors, `must be < ${exclusiveMaximum}`);
   }
 }
 
-function checkText(value: string, schema: SchemaObject, report: (message: string) => void): void {
+function checkText(value: string, schema: SchemaObject, errors: SchemaError[]): void {
   const { minLength, maxLength, pattern } = schema;
   if (typeof minLength === "number" || typeof maxLength === "number") {
     let length = 0;
     for (const _ of value) length++;
     if (typeof minLength === "number" && length < minLength) {
-      report(`string shorter than ${minLength}`);
+      report(errors, `string shorter than ${minLength}`);
     }
     if (typeof maxLength === "number" && length > maxLength) {
-      report(`string longer than ${maxLength}`);
+      report(errors, `string longer than ${maxLength}`);
     }
   }
   if (typeof pattern === "string" && !compiled(pattern).test(value)) {
-    report(`does not match pattern ${pattern}`);
+    report(errors, `does not match pattern ${pattern}`);
   }
 }
 
@@ -242,23 +280,40 @@ function checkAlternatives(
   value: unknown,
   schema: SchemaObject,
   root: JsonSchema,
-  pointer: string,
   errors: SchemaError[],
 ): void {
-  const findings = list(schema[keyword]).map(node => validateJson(value, node as JsonSchema, root));
-  const matching = findings.filter(found => found.length === 0).length;
+  const alternatives = list(schema[keyword]) as JsonSchema[];
+  const matching = alternatives.filter(
+    node => !isOther(value, node, root) && validateJson(value, node, root).length === 0,
+  ).length;
   if (matching === 0) {
-    errors.push({ pointer, message: `no alternative of ${keyword} matches` });
+    report(errors, `no alternative of ${keyword} matches`);
+    const findings = alternatives.map(node => validateJson(value, node, root));
     const closest = findings.reduce(
       (best, found) => (found.length < best.length ? found : best),
       findings[0] ?? [],
     );
-    for (const error of closest) {
-      errors.push({ pointer: pointer + error.pointer, message: error.message });
-    }
+    for (const error of closest) errors.push(error);
   } else if (keyword === "oneOf" && matching > 1) {
-    errors.push({ pointer, message: "matches more than one alternative of oneOf" });
+    report(errors, "matches more than one alternative of oneOf");
   }
+}
+
+/** Whether the value's type, or a member such as `kind`, shows at once that it is another alternative. */
+function isOther(value: unknown, schema: JsonSchema, root: JsonSchema): boolean {
+  if (typeof schema === "boolean") return false;
+  if (typeof schema.$ref === "string") {
+    return isOther(value, resolveReference(schema.$ref, root), root);
+  }
+  if (typeof schema.type === "string" && !matchesType(value, schema.type)) return true;
+  if (typeof value !== "object" || value === null) return false;
+  const properties = (schema.properties ?? {}) as Record<string, SchemaObject>;
+  for (const name in properties) {
+    const wanted = properties[name]?.const;
+    if (typeof wanted !== "string" || !Object.hasOwn(value, name)) continue;
+    if ((value as SchemaObject)[name] !== wanted) return true;
+  }
+  return false;
 }
 
 function resolveReference(reference: string, root: JsonSchema): JsonSchema {
@@ -303,7 +358,7 @@ function typeName(value: unknown): string {
  * Returns the first index whose element equals an earlier one, or -1. Looks elements up by their
  * text, so that a long list doesn't take quadratic time.
  */
-function firstRepeat(elements: unknown[]): number {
+function firstRepeat(elements: readonly unknown[]): number {
   const seen = new Map<string, unknown[]>();
   for (let i = 0; i < elements.length; i++) {
     const element = elements[i];

@@ -39,6 +39,7 @@ export class LessonSheet {
   private readonly ownToggle = new Set<string>();
   private current: SheetTab = "task";
   private building = false;
+  private scrolled = false;
   private queued = false;
 
   constructor(host: SheetHost) {
@@ -53,6 +54,9 @@ export class LessonSheet {
         if (!this.ownToggle.delete(id) && card.open) this.show(tab);
       });
     }
+    byId("sheetBody").addEventListener("scroll", () => {
+      this.scrolled = true;
+    });
     const selectedPart = byId("bSelectedCard");
     new MutationObserver(changes => {
       const appeared = changes.some(({ oldValue }) => oldValue !== null) && !selectedPart.hidden;
@@ -121,9 +125,16 @@ export class LessonSheet {
     showEmptyNote("paneResults", "resultsEmpty", text("pane_resultsEmpty"));
   }
 
+  /** Only a sheet that was scrolled is touched: even to read its place lays out the whole page. */
+  scrollUp(): void {
+    if (!this.scrolled) return;
+    byId("sheetBody").scrollTop = 0;
+    this.scrolled = false;
+  }
+
   private selected(id: string): void {
     const chosen = [...sheetTabs].find(([, { tab }]) => tab === id)?.[0] ?? "task";
-    if (chosen !== this.current) byId("sheetBody").scrollTop = 0;
+    if (chosen !== this.current) this.scrollUp();
     this.current = chosen;
     this.unmark(this.current);
     const card = byId<HTMLDetailsElement>("teacherCard");

@@ -58,8 +58,8 @@ export abstract class KindEditModel<
   }
 
   isSelected(kind: string, id: string): boolean {
-    const { selected } = this;
-    return selected?.kind === kind && selected.id === id;
+    const { chosen } = this;
+    return chosen?.kind === kind && chosen.id === id && this.has(chosen);
   }
 
   get tool(): ToolName | "select" {

@@ -36,9 +36,12 @@ export function chooseLabelBox(
   let lowest = Number.POSITIVE_INFINITY;
   candidates.forEach((box, i) => {
     const area = (box.x1 - box.x0) * (box.y1 - box.y0);
-    const covered = placed.reduce((sum, other) => sum + overlap(box, other), 0);
     // What leaves the frame can't be read at all; the last term only breaks ties.
-    const cost = covered + 10 * (area - overlap(box, frame)) + i * 1e-6 * area;
+    let cost = 10 * (area - overlap(box, frame)) + i * 1e-6 * area;
+    for (const other of placed) {
+      if (cost >= lowest) return;
+      cost += overlap(box, other);
+    }
     if (cost < lowest) {
       lowest = cost;
       best = i;

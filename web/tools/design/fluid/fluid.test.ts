@@ -7,7 +7,7 @@ import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { DesignModel } from "../designModel.ts";
 import type { DesignPanelHost } from "../panel.ts";
 import { FluidPanel } from "./panel.ts";
-import { pressureAlong } from "./pressureAlong.ts";
+import { pressureAlong, valveShare } from "./pressureAlong.ts";
 import { flowText, fluidEngineError, fluidValueLabel } from "./texts.ts";
 
 /** A tank that feeds an outlet over a node between them. */
@@ -172,7 +172,8 @@ test("the pressure along a pipe jumps in the valve by what the valve takes", () 
   const along = pressureAlong(network, network.pipes[0]!, { state, values });
   const lost = values["valve_resistance:p1"]! * values["flow:p1"]!;
   expect(lost).toBeGreaterThan(0.01);
-  expect(along[3]![1] - along[4]![1]).toBeCloseTo(lost, 6);
+  const [before, after] = along.filter(([share]) => share === valveShare);
+  expect(before![1] - after![1]).toBeCloseTo(lost, 6);
   expect(along.at(-1)?.[1]).toBe(state.pressures.middle);
 });
 

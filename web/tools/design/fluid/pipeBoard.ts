@@ -52,6 +52,8 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   /** The size of a tank in px; a low board has no room for large ones. */
   private tank = { width: 38, height: 32 };
   private textSize = 13; // px
+  /** The largest diameter that there may be. */
+  private widest = 1;
   /** Pixels at the bottom that other things of the page cover. */
   private covered = 0;
 
@@ -245,6 +247,8 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   protected override draw(): void {
     const { vb, ed } = this;
     const { nodes, pipes, tanks = [], outlets = [] } = ed.design;
+    const diameters = [...pipes, ...ed.model.start.pipes].map(({ diameter }) => diameter);
+    this.widest = Math.max(...diameters, ...(ed.options.diameters ?? []));
     const solution = this.words.solution;
     const places = new Map(nodes.map(node => [node.id, this.placeOf(node)]));
     const routes = pipeRoutes(pipes, places, this.px(bundle));
@@ -258,18 +262,18 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
       });
     const drawnPipes = pipes.flatMap(pipe => {
       const route = routes.get(pipe.id);
-      return route ? [{ pipe, route }] : [];
+      return route ? [{ id: pipe.id, pipe, route }] : [];
     });
     render(
       svg`
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
           width=${3 * vb.w} height=${3 * vb.h} />
         ${this.drawGround()}
-        ${drawnPipes.map(({ pipe, route }) => this.drawPipe(pipe, route, solution))}
+        ${drawEach(drawnPipes, ({ pipe, route }) => this.drawPipe(pipe, route, solution))}
         ${this.drawBand()}
         ${each(outlets, (outlet, place) => this.drawOutlet(outlet, place, solution))}
         ${each(tanks, (one, place) => this.drawTank(one, place))}
-        ${drawnPipes.map(({ pipe, route }) => this.drawFittings(pipe, route, solution))}
+        ${drawEach(drawnPipes, ({ pipe, route }) => this.drawFittings(pipe, route, solution))}
         ${drawEach(nodes, node => this.drawNode(node, solution))}
         ${this.drawLabels(drawnPipes, solution)}`,
       this.layers.get("network")!,
@@ -303,9 +307,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
 
   /** Wider pipes look wider, measured by the widest that there may be. */
   private widthOf({ diameter }: FluidPipe): number {
-    const { design, options, model } = this.ed;
-    const all = [...design.pipes, ...model.start.pipes].map(pipe => pipe.diameter);
-    return this.px(5.5 + 8.5 * (diameter / Math.max(...all, ...(options.diameters ?? []))));
+    return this.px(5.5 + 8.5 * (diameter / this.widest));
   }
 
   private drawPipe(pipe: FluidPipe, { points }: PipeRoute, solution: SolvedNetwork | null) {
@@ -325,7 +327,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
           : nothing
       }
       <path class=${cls.filter(Boolean).join(" ")} data-pipe=${id} d=${d} stroke-width=${width} />
-      <path class="bore" d=${d} stroke-width=${width - this.px(3)} />
+      <path class=${`bore ${fault}`} d=${d} stroke-width=${width - this.px(3)} />
       ${
         solution && pressures.length > 0
           ? svg`<linearGradient id=${fill} gradientUnits="userSpaceOnUse" x1=${first[0]}
@@ -497,7 +499,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
 
   /** Names, pressures and flows, each where it covers no other; the cards tell those without room. */
   private drawLabels(
-    pipes: readonly { pipe: FluidPipe; route: PipeRoute }[],
+    pipes: readonly { id: string; pipe: FluidPipe; route: PipeRoute }[],
     solution: SolvedNetwork | null,
   ) {
     const { ed, vb, tank, textSize } = this;
@@ -544,7 +546,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
       );
     };
 
-    const named = nodes.map(node => {
+    const named = drawEach(nodes, node => {
       const { id } = node;
       const [x, y] = this.placeOf(node);
       const pressure = entryOf(solution?.state.pressures, id);
@@ -577,7 +579,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
         ];
       });
     });
-    const flows = pipes.map(({ pipe, route }) => {
+    const flows = drawEach(pipes, ({ pipe, route }) => {
       const flow = Math.abs(entryOf(solution?.state.flows, pipe.id) ?? 0);
       const { from, to, length, along } = route;
       if (length < this.px(50)) return nothing;

@@ -18,7 +18,7 @@ export const valveShare = 0.5;
 
 /**
  * The pressure in kPa at some shares of the way from end `a` to end `b`. It changes evenly with the
- * height and the friction, and at once in the pump and in the valve, which have two entries each.
+ * height and the friction, and at once in a pump and in a valve, which have two entries each.
  */
 export function pressureAlong(
   { nodes, fluid, gravity = 9.80665 }: FluidDesign,
@@ -34,12 +34,18 @@ export function pressureAlong(
     ? (fluid.density * gravity * (heightOf(a) - heightOf(b))) / 1000 - friction
     : end - start - gain;
   const loss = start + gain + evenly - end;
+  const afterPump: [number, number][] = pump
+    ? [[pumpShare, start + evenly * pumpShare + gain]]
+    : [];
+  const afterValve: [number, number][] = valve
+    ? [[valveShare, start + evenly * valveShare + gain - loss]]
+    : [];
   return [
     [0, start],
     [pumpShare, start + evenly * pumpShare],
-    [pumpShare, start + evenly * pumpShare + gain],
+    ...afterPump,
     [valveShare, start + evenly * valveShare + gain],
-    [valveShare, start + evenly * valveShare + gain - loss],
+    ...afterValve,
     [0.75, start + evenly * 0.75 + gain - loss],
     [1, end],
   ];
