@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
-import { type BoardPlace, dragOnBoard, readEditor, tapBoard } from "./designBoard.ts";
+import { type BoardPlace, dragOnBoard, pointOf, readEditor, tapBoard } from "./designBoard.ts";
 import { expect, openLesson, test } from "./page.ts";
 
 // The learner programs the traffic light with real pointers and keys, as the lesson asks.
@@ -118,7 +118,9 @@ test.describe("by touch on a phone", () => {
     await expect(page.locator("#tUndo")).toBeVisible();
     await expect.poll(async () => (await read(page)).design.states.length).toBe(3);
 
-    await tap(page, { transition: "go" });
+    // a finger comes down beside the thin line
+    const { x, y } = await pointOf(page, { kind: "transition", id: "go" });
+    await page.touchscreen.tap(x, y + 9);
     await page.locator("#pgc_0_0_value").fill("400");
     await page.locator("#pgc_0_0_value").press("Enter");
     // no program waits longer

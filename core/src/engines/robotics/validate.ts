@@ -4,7 +4,13 @@ import { inRange, takeId } from "../designChecks.ts";
 import { isPositive, refuseDesign } from "../designEngine.ts";
 import { type RobotDesign, type RobotField, type RobotParts, robotLimits } from "./document.ts";
 import { robotBlocked, robotRadius } from "./field.ts";
-import { distanceNeedsNumber, lineNeedsBool, linkedTwice, startBlocked } from "./refusals.ts";
+import {
+  distanceNeedsNumber,
+  lineNeedsBool,
+  linkedTwice,
+  startBlocked,
+  startOutside,
+} from "./refusals.ts";
 import { longestReading } from "./sensors.ts";
 
 /** Throws an `EngineError` for the first fault in a robot without parameter references. */
@@ -94,7 +100,7 @@ function checkRobot(robot: RobotParts, field: RobotField): void {
     refuseDesign("the battery needs a voltage up to 24 V", "robot/battery");
   }
   if (!isInside(start?.x, start?.y, field) || !Number.isFinite(start.heading)) {
-    refuseDesign("the robot starts inside the field", "robot/start");
+    refuseDesign(startOutside, "robot/start");
   }
   if (robotBlocked(start.x, start.y, robotRadius(chassis), field)) {
     refuseDesign(startBlocked, "robot/start");

@@ -84,8 +84,8 @@ function actionRow(
       chosen: targets.indexOf(target),
       choose: chosen => set(firstAction(form, chosen)),
     })}
-    ${actionValue(form, action, id, set)}
-    ${removeButton(`${id}_remove`, text("del"), remove)}
+    <div class="row-rest">${actionValue(form, action, id, set)}
+      ${removeButton(`${id}_remove`, text("del"), remove)}</div>
   </div>`;
 }
 
@@ -124,7 +124,10 @@ function actionValue(
           })
         : html`<span>${actionText(action, words, new Set()).slice(words.name(target).length)}</span>`
       : nothing;
-  if ("set" in action) return html`<span>=</span>${field}`;
+  if ("set" in action) {
+    const unit = ed.design.outputs.find(({ id }) => id === target)?.unit;
+    return html`<span>=</span>${field}${unit ? html`<span>${unit}</span>` : nothing}`;
+  }
   const by = "by" in action && action.by !== undefined ? { by: action.by } : {};
   const step = by.by ?? 1;
   const operations: { value: ProgramAction; label: string }[] = [

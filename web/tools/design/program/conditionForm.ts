@@ -192,7 +192,7 @@ function clauseRow(
       chosen: choices.findIndex(one => one.id === signal),
       choose,
     })}
-    ${
+    <div class="row-rest">${
       tests.length > 1
         ? choiceList({
             id: `${id}_test`,
@@ -224,7 +224,7 @@ function clauseRow(
     ${test === "after" ? html`<span>${text("pg_seconds")}</span>` : nothing}
     ${test !== "after" && input?.unit ? html`<span>${input.unit}</span>` : nothing}
     ${remove ? removeButton(`${id}_remove`, text("del"), remove) : nothing}
-  </div>`;
+  </div></div>`;
 }
 
 /** The choices with the clause's own, so that the row never shows another condition than there is. */

@@ -122,11 +122,13 @@ export class ProgramPanel
     const transition = this.ed.transition(id);
     if (!transition) return "";
     const [words, switches] = [this.words(), switchesOf(this)];
-    // a line may end between two actions, not inside one
-    const actions = (transition.do ?? []).map(action =>
-      actionText(action, words, switches).replaceAll(" ", "\u00a0"),
-    );
-    const when = conditionText(transition.when, words);
+    // a line may end between two actions, not inside one, and a number stays with its sign and unit
+    const whole = (text: string) => text.replaceAll(" ", "\u00a0");
+    const actions = (transition.do ?? []).map(action => whole(actionText(action, words, switches)));
+    const after = (seconds: string | number) => whole(words.after(seconds));
+    const when = conditionText(transition.when, { ...words, after })
+      .replace(/([<≤>≥=≠]) /g, "$1\u00a0")
+      .replace(/ ([↑↓])/g, "\u00a0$1");
     return actions.length > 0 ? `${when}\u00a0/ ${actions.join(", ")}` : when;
   }
 

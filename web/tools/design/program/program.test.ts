@@ -226,6 +226,18 @@ test("transitions between the same states keep apart, and go around a third one"
   }
 });
 
+test("a label that has no room between two states stands clear of both", () => {
+  const boxes = new Map([
+    ["s1", { x: 0, y: 0, w: 7, h: 3 }],
+    ["s2", { x: 9, y: 0, w: 7, h: 3 }],
+  ]);
+  const only = { ...design, transitions: design.transitions.slice(0, 1) };
+  const frame = { x0: -5, y0: -5, x1: 14, y1: 5 };
+  const size = new Map([["t1", [5, 1] as const]]);
+  const places = labelPlaces(routes(only, boxes), size, boxes.values(), 0.1, frame);
+  expect(Math.abs(places.get("t1")?.[1] ?? 0)).toBeGreaterThanOrEqual(2);
+});
+
 test("the names of the program's values are in words", () => {
   const { panel } = edit();
   const keys = ["transitions", "output_on_time:lamp", "time_in:s1", "fired:t1", "fired:t9", "x:y"];

@@ -29,7 +29,9 @@ interface DrawnState extends StateBox {
   lines: EntryItem[][];
 }
 
-const width = { least: 4.4, most: 6.2 };
+const width = { least: 4.4, most: 7.2 };
+/** What stays free between two states side by side, for the arrow. */
+const arrowRoom = 1.4;
 const height = 1.6;
 /** The mean width of a letter, as a share of its height; texts are never measured. */
 const letter = 0.6;
@@ -49,6 +51,8 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private whole = false;
   /** The transition that is being drawn. */
   private shownActive: string | null = null;
+  /** The pixels at the lower edge that something stands over. */
+  private covered = 0;
 
   constructor(container: HTMLElement, ed: ProgramEditModel, texts: ProgramTexts, idPrefix: string) {
     const options = {
@@ -75,13 +79,26 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const [x0, y0, x1, y1] = boundsOf(this.ed);
     const wide = Math.max(...boxes.map(({ w }) => w / 2)) - width.least / 2;
     const high = Math.max(...boxes.map(({ h }) => h / 2)) - height / 2;
-    if (wide > 0 || high > 0) this.frameAll([x0 - wide, y0 - high, x1 + wide, y1 + high]);
+    const top = Math.min(y0 - high, this.loopLabelsTop());
+    if (wide > 0 || high > 0 || top < y0) this.frameAll([x0 - wide, top, x1 + wide, y1 + high]);
+  }
+
+  /** Up to where the labels reach that stand over the loops. */
+  private loopLabelsTop(): number {
+    const { label } = this.sizes;
+    const tops = this.ed.design.transitions.map(({ id, from, to }) => {
+      const way = from === to ? this.ways.get(id) : undefined;
+      if (!way) return Number.POSITIVE_INFINITY;
+      return way.middle[1] - (1.2 * this.labelLines(id, from).length + 0.6) * label;
+    });
+    return Math.min(...tops);
   }
 
   private frameAll([x0, y0, x1, y1]: readonly [number, number, number, number]): void {
     const { clientWidth, clientHeight } = this.root;
+    this.covered = this.clearance();
     // no larger than one likes to read, with room for more states
-    const high = (clientHeight - this.clearance()) / goodScale;
+    const high = (clientHeight - this.covered) / goodScale;
     const least = this.ed.model.frozen ? 0 : Math.min(roomToBuild, high);
     const [aside, above] = [
       Math.max(0, clientWidth / largestScale - (x1 - x0)) / 2,
@@ -174,7 +191,21 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const added = texts.attempt(() =>
       kind === "state" ? ed.join(from, id) : ed.joinNew(from, x, y),
     );
-    if (added) texts.say("pg_transition_added");
+    if (!added) return;
+    texts.say("pg_transition_added");
+    if (kind !== "state") this.reveal(ed.design.states.at(-1));
+  }
+
+  /** Moves the view until a new state, with what it may do, stands clear of its edges. */
+  private reveal(state: Pick<StateBox, "y"> | undefined): void {
+    const { vb } = this;
+    const [above, below] = [vb.y, vb.y + vb.h - this.px(this.covered)];
+    const hidden = state
+      ? Math.max(state.y + height - below, 0) || Math.min(state.y - height - above, 0)
+      : 0;
+    if (hidden === 0) return;
+    this.vb = { ...vb, y: vb.y + hidden };
+    this.applyViewBox();
   }
 
   override tap({ kind, id = "" }: BoardTarget, event: BoardEvent): void {
@@ -184,7 +215,10 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     switch (ed.tool) {
       case "state":
         if (onState) ed.select({ kind, id });
-        else if (texts.attempt(() => ed.addState(x, y)) !== null) texts.say("pg_state_added");
+        else if (texts.attempt(() => ed.addState(x, y)) !== null) {
+          texts.say("pg_state_added");
+          this.reveal(ed.design.states.at(-1));
+        }
         return;
       case "transition": {
         if (!onState) {
@@ -245,7 +279,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
         ] as const;
       }),
     );
-    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
+    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h - this.px(this.covered) };
     const places = labelPlaces(this.ways, boxes, this.states.values(), this.px(4), frame);
     const fired = this.run?.history.at(-1)?.transition;
     const classes = (id: string) =>
@@ -277,17 +311,28 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
       name.length * boldLetter * nameSize,
       ...items.map(item => lettersOf(item) * letter * entry),
     );
-    const w = Math.min(Math.max(needed + 0.5, width.least), width.most);
+    const w = Math.max(Math.min(needed + 0.5, this.widest(id, x, y)), width.least);
     const lines = wrapItems(items, Math.floor((w - 0.3) / (letter * entry)));
     const text = 1.45 * nameSize + (lines.length > 0 ? (1.25 * lines.length + 0.55) * entry : 0);
     return { x, y, w, h: Math.max(height, text + 0.15), name, lines };
+  }
+
+  /** How wide a state may be drawn without reaching those beside it. */
+  private widest(id: string, x: number, y: number): number {
+    const beside = this.ed.design.states.filter(
+      state => state.id !== id && Math.abs(state.y - y) < 2 * height,
+    );
+    return Math.min(width.most, ...beside.map(state => Math.abs(state.x - x) - arrowRoom));
   }
 
   /** Where several transitions leave a state, each says when it has its turn. */
   private labelLines(id: string, from: string): string[] {
     const leaving = this.ed.design.transitions.filter(transition => transition.from === from);
     const turn = leaving.length > 1 ? `${leaving.findIndex(one => one.id === id) + 1}. ` : "";
-    return wrapText(turn + this.texts.transitionText(id), this.roomAlong(id), 3);
+    const text = turn + this.texts.transitionText(id);
+    const along = wrapText(text, this.roomAlong(id));
+    const fits = along.length <= 3 && along.every(line => line.length <= this.roomAlong(id));
+    return fits ? along : wrapText(text, labelLetters, 3);
   }
 
   /** The letters that fit over a straight, level way between two states; other ways have more room. */
@@ -298,8 +343,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const [dx, dy] = [Math.abs(end[0] - start[0]), Math.abs(end[1] - start[1])];
     const bowed = Math.abs(middle[1] - (start[1] + end[1]) / 2) > 0.1;
     if (bowed || dx < 2 * dy) return labelLetters;
-    const letters = Math.floor(dx / (letter * this.sizes.label)) - 1;
-    return Math.min(Math.max(letters, 9), labelLetters);
+    return Math.min(Math.floor(dx / (letter * this.sizes.label)) - 1, labelLetters);
   }
 
   private drawWay(id: string, { curve: [a, b, c, d] }: Route, cls: string) {
@@ -313,8 +357,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
       ${cls.includes("selected") ? svg`<path class="halo" d=${path} />` : nothing}
       <path class="line" data-transition=${id} d=${path} />
       <path class="head" d="M${d.join(" ")}L${corner(1)}L${corner(-1)}Z" />
-      <path class="hit" data-kind="transition" data-id=${id} d=${path}
-        stroke-width=${Math.max(0.5, this.px(26))} />
+      <path class="hit" data-kind="transition" data-id=${id} d=${path} />
     </g>`;
   }
 
@@ -393,7 +436,10 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const { root } = this;
     const labels = [...root.querySelectorAll<SVGElement>(".way-label")].map(label => [
       label.dataset.id ?? "",
-      [...label.querySelectorAll("text")].map(line => line.textContent).join(" "),
+      [...label.querySelectorAll("text")]
+        .map(line => line.textContent)
+        .join(" ")
+        .replaceAll("\u00a0", " "),
     ]);
     const idOf = (selector: string) => root.querySelector<SVGElement>(selector)?.dataset.id ?? null;
     return {
@@ -422,7 +468,7 @@ function boundsOf({ design }: ProgramEditModel): [number, number, number, number
 
 /** Shortens an action's name, never its value. */
 function cutName(text: string, letters: number): string {
-  const value = text.slice(text.lastIndexOf(" "));
+  const value = /( [=+−])? \S+$/.exec(text)?.[0] ?? "";
   if (text.length <= letters || value.length > letters / 2) return cutText(text, letters);
   return cutText(text.slice(0, -value.length), letters - value.length) + value;
 }

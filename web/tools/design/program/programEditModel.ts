@@ -26,7 +26,7 @@ const toolOperations: Readonly<Record<ProgramTool, ProgramOperation>> = {
 
 const grid = 0.5;
 /** How far the middles of two states are apart, at least in one direction. */
-const room = { x: 6, y: 2.5 };
+const room = { x: 6, y: 4.5 };
 export const longestName = 24;
 
 const toGrid = (value: number) => Math.round(value / grid) * grid + 0;

@@ -1,5 +1,5 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
-import { type Box, chooseLabelBox } from "../../texts/svg.ts";
+import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -119,6 +119,12 @@ export function routes(
   return ways;
 }
 
+const touches = ({ x0, y0, x1, y1 }: Box, [x, y]: Point): boolean =>
+  x > x0 - 1e-6 && x < x1 + 1e-6 && y > y0 - 1e-6 && y < y1 + 1e-6;
+
+const covers = ([x, y]: Point, w: number, h: number, states: readonly Box[]): boolean =>
+  states.some(state => overlap(areaOf({ x, y, w, h }), state) > 0);
+
 /** Places labels of the given sizes beside their curves, where they cover the least. */
 export function labelPlaces(
   ways: ReadonlyMap<string, Route>,
@@ -139,7 +145,7 @@ export function labelPlaces(
   for (const [id, { curve, middle }] of ways) {
     const [w, h] = sizes.get(id) ?? [0, 0];
     const [start, , , end] = curve;
-    const candidates = [0.5, 0.35, 0.65, 0.2, 0.8].flatMap(t => {
+    const beside = [0.5, 0.35, 0.65, 0.2, 0.8].flatMap(t => {
       const [x, y] = pointOn(curve, t);
       const [[ax, ay], [bx, by]] = [pointOn(curve, t - 0.05), pointOn(curve, t + 0.05)];
       const length = Math.hypot(bx - ax, by - ay) || 1;
@@ -152,16 +158,34 @@ export function labelPlaces(
       ] as const;
       const out = Math.hypot(...bow) > 0.1 ? nx * bow[0] + ny * bow[1] : -ny;
       const sides = out < -1e-6 ? [-1, 1] : [1, -1];
-      return sides.map((side): Point => [x + nx * off * side, y + ny * off * side]);
+      return sides.map(side => (further: number): Point => {
+        const away = (off + further) * side;
+        return [x + nx * away, y + ny * away];
+      });
     });
-    const areas = candidates.map(([x, y]) => areaOf({ x, y, w, h }));
+    // where its two states leave no room beside the curve, the label goes past them
+    const own = states.filter(box => touches(box, start) || touches(box, end));
+    const past = (place: (further: number) => Point): Point => {
+      let further = 0;
+      while (further < 4 && covers(place(further), w + gap, h + gap, own)) further += 0.1;
+      return place(further);
+    };
     const taken = [
       // a label over a state or another label can't be read
       ...[...states, ...placed].flatMap(box => [box, box, box]),
       ...along,
     ];
-    const best = chooseLabelBox(areas, taken, frame);
-    const [place, area] = [candidates[best], areas[best]];
+    const areas = (points: readonly Point[]) => points.map(([x, y]) => areaOf({ x, y, w, h }));
+    let candidates = beside.map(place => place(0));
+    let best = chooseLabelBox(areas(candidates), taken, frame);
+    const near = areas(candidates)[best];
+    // beside its curve a label is found at once, even if an edge of it touches something
+    const hidden = near ? [...states, ...placed].map(box => overlap(near, box)) : [];
+    if (Math.max(0, ...hidden) > 0.12 * w * h) {
+      candidates = [...candidates, ...beside.map(past)];
+      best = chooseLabelBox(areas(candidates), taken, frame);
+    }
+    const [place, area] = [candidates[best], areas(candidates)[best]];
     if (!place || !area) continue;
     placed.push(area);
     places.set(id, place);

@@ -111,12 +111,13 @@ export class PartsPanel
   override selected(): TemplateResult | null {
     const { ed } = this;
     if (!ed.selected) return null;
+    const sensors = this.sensorRows();
     return html`
       ${cardTitle(this.text("rb_partsCard"))}
       ${partNames.map(part => this.partRow(part))}
       ${ed.allowed("start") ? this.headingRow() : nothing}
-      ${cardHead(this.text("rb_sensors"))}
-      ${this.sensorRows()}
+      ${sensors.length > 0 ? cardHead(this.text("rb_sensors")) : nothing}
+      ${sensors}
       ${cardHead(this.text("rb_wiring"))}
       ${ed.design.robot.sensors.map(sensor => this.sensorLink(sensor))}
       ${motorSides.map(motor => this.motorLink(motor))}`;

@@ -105,6 +105,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     refused(({ parts }) => parts.setPart("wheels", { radius: 0.05, track: 0.14 })),
     refused(({ parts }) => parts.setPart("wheels", small), "parts", { operations: [] }),
     refused(drag(0.05)),
+    refused(drag(-1)),
     refused(({ program }) => program.setEntry("s1", [{ set: "drive", to: 1 }]), "program"),
     refused(({ program }) => program.addState(0, 5), "program", { operations: ["wheels"] }),
   ]).toEqual([
@@ -112,6 +113,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     ["a distance sensor gives a number in cm: connect it to a number input"],
     ["this task doesn't offer that"],
     ["this task doesn't offer that"],
+    ["the robot would start touching a wall or an obstacle"],
     ["the robot would start touching a wall or an obstacle"],
     ["this part of the program is fixed in this task"],
     ["this task doesn't offer that"],
