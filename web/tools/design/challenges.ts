@@ -84,8 +84,8 @@ export class DesignChallenges {
 
   /** Why the latest design doesn't meet the challenge that was checked last. */
   openReason(words: CheckWords): string | null {
-    const open = [...this.asked].reverse().find(id => this.checks.has(id) && !this.meets(id));
-    return open === undefined ? null : this.reason(open, words);
+    const last = [...this.asked].at(-1);
+    return last === undefined || this.meets(last) ? null : this.reason(last, words);
   }
 }
 
