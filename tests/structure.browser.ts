@@ -96,6 +96,17 @@ test.describe("by touch on a phone", () => {
     await page.locator("#tDelete").tap();
     await expect(page.locator("#bSelectedCard")).toBeHidden();
   });
+
+  test("a short bar is selected at its middle, though both its nodes are near", async ({
+    page,
+  }) => {
+    await openLesson(page, "structures-wind-tower");
+    const card = page.locator("#bSelected");
+    await tapBoard(page, "member c_d");
+    await expect(card).toContainText("Bar C–D");
+    await tap(page, "c");
+    await expect(card).toContainText("Node C");
+  });
 });
 
 test("the bridge is built with the keyboard alone", async ({ page }) => {

@@ -146,6 +146,16 @@ it("shows by colour what every bar of a truss bears, and draws it bent", () => {
   expect(find(loaded, "v_sup_b").position).toEqual(find(plain, "v_sup_b").position);
 });
 
+it("draws a load no longer than the bars of a small truss", () => {
+  const arrow = (scale: number) => {
+    const nodes = bridge.nodes.map(node => ({ ...node, x: node.x * scale, y: node.y * scale }));
+    return find(trussScene({ ...bridge, nodes }), "v_load_top").shape;
+  };
+  expect(arrow(1)).toMatchObject({ height: expect.closeTo(0.7) });
+  // its longest bar has a metre
+  expect(arrow(0.05)).toMatchObject({ height: expect.closeTo(0.6) });
+});
+
 const cups: ThermalDesign = {
   ...head,
   kind: "thermal",

@@ -113,7 +113,9 @@ export class PcbPanel
         id: "pLayer",
         label: this.text("pcb_layerAria"),
         short: this.text(`pcb_${layer}`),
-        run: () => ed.setLayer(nextIn(layers, layer) ?? layer),
+        run: () => {
+          if (!ed.setLayer(nextIn(layers, layer) ?? layer)) this.say("pcb_keepsSide");
+        },
       },
     ];
   }

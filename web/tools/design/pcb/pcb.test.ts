@@ -86,6 +86,17 @@ test("a trace is drawn on the side where its first copper is", () => {
   ed.cancel();
   start("lamp.1");
   expect(ed.layer).toBe("top");
+  // below it the pad has no copper to go on from
+  expect([ed.setLayer("bottom"), ed.layer]).toEqual([false, "top"]);
+});
+
+test("where a trace above ends on copper of both sides, one below can begin", () => {
+  const { ed, start } = edit();
+  start("lamp.1");
+  start("v1");
+  ed.setLayer("bottom");
+  ed.routeTap(0, 0, ed.anchors.filter(({ id }) => id === "t2").at(-1));
+  expect(ed.layer).toBe("bottom");
 });
 
 test("the lesson's ids are never given away again", () => {

@@ -129,10 +129,19 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     return this.drawnLayer;
   }
 
-  setLayer(layer: CopperLayer): void {
-    if (!this.layers.includes(layer)) return;
+  /** False when the trace under way would lose the copper that it began on. */
+  setLayer(layer: CopperLayer): boolean {
+    const from = this.drawn?.from;
+    if (!this.layers.includes(layer) || (from && !this.sidesAt(from).includes(layer))) return false;
     this.drawnLayer = layer;
     this.model.emit();
+    return true;
+  }
+
+  /** The sides on which a trace can begin at a point: a trace's end may lie on a pad with copper on both. */
+  private sidesAt({ x, y }: Anchor): CopperLayer[] {
+    const here = this.anchors.filter(anchor => anchor.x === x && anchor.y === y);
+    return this.layers.filter(layer => here.some(({ layers }) => layers.includes(layer)));
   }
 
   get width(): number {
@@ -216,7 +225,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
       ...(anchor ? { from: anchor } : {}),
     };
     // copper that is on the other side only is meant to be gone on with there
-    const reachable = this.layers.filter(layer => anchor?.layers.includes(layer));
+    const reachable = anchor ? this.sidesAt(anchor) : [];
     if (reachable[0] && !reachable.includes(this.drawnLayer)) this.drawnLayer = reachable[0];
     this.hold(null);
   }

@@ -138,7 +138,15 @@ export function trussScene(
     return parts;
   });
 
-  const barb = Math.min(0.28, 0.07 * span);
+  // beside short bars, as of a bicycle, a load's arrow would hide what it loads
+  const longest = Math.max(
+    ...members.map(({ a, b }) => {
+      const [from, to] = [designed.get(a), designed.get(b)];
+      return from && to ? Math.hypot(to[0] - from[0], to[1] - from[1]) * scale : 0;
+    }),
+  );
+  const arrow = longest > 0 ? Math.min(0.7, 0.6 * longest) : 0.7;
+  const barb = 0.4 * arrow;
   const loadParts = loads.flatMap(({ node, fx, fy }) => {
     const tip = drawn.get(node);
     if (!tip || Math.hypot(fx, fy) < 1e-9) return [];
@@ -149,7 +157,7 @@ export function trussScene(
       return bar(id, "load", tail, tip, 0.04, 0.15);
     };
     return [
-      ...stroke(`v_load_${node}`, 0, 0.7),
+      ...stroke(`v_load_${node}`, 0, arrow),
       ...stroke(`v_load_${node}_a`, 0.6, barb),
       ...stroke(`v_load_${node}_b`, -0.6, barb),
     ];

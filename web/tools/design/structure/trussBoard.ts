@@ -10,7 +10,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
-import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type Box, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
 import type { StructureEditModel } from "./structureEditModel.ts";
@@ -25,19 +25,33 @@ export interface TrussWords extends BoardVoice {
   supportName(type: SupportType): string;
 }
 
-/** A force on a node, and where its arrow and its text are. */
-interface Arrow {
+/** The arrow of a force on a node. */
+interface Shaft {
   kind: "load" | "reaction";
+  /** In newtons. */
+  size: number;
+  /** The direction of the force. */
+  way: Point;
   start: Point;
   neck: Point;
+  middle: Point;
+  /** Just beyond the end that is away from the node: the tip (`away` is 1) or the start (-1). */
+  far: Point;
+  away: 1 | -1;
   head: readonly Point[];
-  text: string;
-  /** The middle of the text. */
-  label: Point;
   boxes: readonly Box[];
 }
 
+/** An arrow with its text. */
+interface Arrow extends Shaft {
+  text: string;
+  /** The middle of the text. */
+  label: Point;
+  box: Box;
+}
+
 const reach = { touch: 26, other: 12 }; // px around a node
+const barReach = 22; // px across a bar
 const signSize = 17; // px, of a support
 const noForce = 1e-6; // N
 const letter = 8; // px, on average
@@ -139,6 +153,28 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return node ? { kind: "node", id: node.id } : super.pick(event);
   }
 
+  /**
+   * The bar whose middle a pointer touches. Every place of a short one is also near a node, from
+   * which it couldn't be told otherwise.
+   */
+  private middleAt({ clientX, clientY }: BoardEvent): StructureMember | undefined {
+    const { design } = this.ed;
+    const [x, y] = this.toBoard(clientX, clientY);
+    const isAt = (node: StructureNode) =>
+      Math.hypot(node.x - x, -node.y - y) < this.px(reach.other);
+    const touched = design.nodes.filter(isAt);
+    return design.members.find(({ a, b }) => {
+      const [from, to] = [this.ed.node(a), this.ed.node(b)];
+      if (!from || !to || touched.some(node => node !== from && node !== to)) return false;
+      const [dx, dy] = [to.x - from.x, from.y - to.y];
+      const [px, py] = [x - from.x, y + from.y];
+      const length = Math.hypot(dx, dy);
+      const share = (px * dx + py * dy) / length ** 2;
+      const aside = Math.abs(px * dy - py * dx) / length;
+      return Math.abs(share - 0.5) < 1 / 6 && aside <= this.px(barReach / 2);
+    });
+  }
+
   override dragKind({ kind, id = "" }: BoardTarget): DragKind | null {
     if (kind !== "node") return "pan";
     if (this.ed.tool === "bar") return "custom";
@@ -196,8 +232,11 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         ed.select({ kind: "node", id });
         words.say(ed.loadOf(node) ? "st_load_set" : "st_load_removed");
         return;
-      default:
-        ed.select(kind === "node" || kind === "member" ? { kind, id } : null);
+      default: {
+        const bar = kind === "node" ? this.middleAt(event) : undefined;
+        if (bar) ed.select({ kind: "member", id: bar.id });
+        else ed.select(kind === "node" || kind === "member" ? { kind, id } : null);
+      }
     }
   }
 
@@ -234,7 +273,12 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const state = this.solved;
     const arrows = this.layOutArrows(at, state);
     const deformed = state && this.words.showDeformed ? state : null;
-    const scale = deformed && this.scaleText(deformed);
+    const scale =
+      deformed &&
+      this.scaleText(deformed, [
+        ...arrows.flatMap(({ box, boxes }) => [box, ...boxes]),
+        ...this.trussBoxes(at),
+      ]);
     render(
       svg`
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
@@ -254,7 +298,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         ${
           state
             ? this.drawForces(members, at, state, [
-                ...arrows.flatMap(({ boxes }) => boxes),
+                ...arrows.flatMap(({ box, boxes }) => [box, ...boxes]),
                 ...(scale ? [scale.box] : []),
               ])
             : nothing
@@ -298,7 +342,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
       <path class=${cls.join(" ")} data-member=${id} d="M${a.join(" ")}${turn}${b.join(" ")}" stroke-dasharray=${torn}
         stroke=${solved ? nothing : this.materialColor(material)} stroke-width=${width} />
       <line class="hit" data-kind="member" data-id=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
-        stroke-width=${Math.max(width, this.px(22))} />`;
+        stroke-width=${Math.max(width, this.px(barReach))} />`;
   }
 
   /** Thicker bars look thicker, but never so thick or thin that they can't be told from their forces. */
@@ -397,16 +441,32 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
   }
 
-  /** How much the deformed shape exaggerates, in a corner; in two lines where there is little room. */
-  private scaleText({ deformationScale }: StructureReport): { lines: string[]; box: Box } | null {
+  /**
+   * How much the deformed shape exaggerates, in the upper left corner or else where there is room;
+   * in two lines on a narrow board.
+   */
+  private scaleText(
+    { deformationScale }: StructureReport,
+    taken: readonly Box[],
+  ): { lines: string[]; box: Box } | null {
     if (!(deformationScale > 0)) return null;
     const text = this.words.scaleLabel(deformationScale);
     const lines = this.narrow ? wrapText(text, Math.ceil(text.length / 2) + 2) : [text];
     const longest = Math.max(...lines.map(line => line.length));
-    const { x0, y0 } = this.seen;
-    const [left, top] = [x0 + this.px(12), y0 + this.px(10)];
-    const [right, bottom] = [left + this.px(letter * longest), top + this.px(15 * lines.length)];
-    return { lines, box: { x0: left, y0: top, x1: right, y1: bottom } };
+    const { seen } = this;
+    const [width, height] = [this.px(letter * longest), this.px(15 * lines.length)];
+    const left = seen.x0 + this.px(12);
+    const right = seen.x1 - this.px(12) - width;
+    const top = seen.y0 + this.px(10);
+    const free = seen.y1 - this.px(10) - height - top;
+    const places = [0, 0.25, 0.5, 0.75, 1].flatMap(share =>
+      [left, right, (left + right) / 2].map((x0): Box => {
+        const y0 = top + share * Math.max(free, 0);
+        return { x0, y0, x1: x0 + width, y1: y0 + height };
+      }),
+    );
+    const box = places[chooseLabelBox(places, taken, seen)]!;
+    return { lines, box };
   }
 
   private drawScale({ lines, box: { x0, y0 } }: { lines: readonly string[]; box: Box }) {
@@ -479,17 +539,21 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         return { kind: "reaction" as const, node, fx, fy };
       }),
     ];
-    const taken = this.trussBoxes(at);
-    return forces.flatMap(({ kind, node, fx, fy }) => {
+    const shafts = forces.flatMap(({ kind, node, fx, fy }) => {
       const place = at.get(node);
       if (!place || Math.hypot(fx, fy) < 1e-9) return [];
       const force: Point = [fx, -fy];
       // a load on a support leaves the room beyond it to the reaction
       const held = kind === "load" && this.ed.supportOf(node) !== undefined;
       const side = held ? "before" : this.freeSide(node, force, at);
-      const arrow = this.layOutArrow(kind, place, force, side, taken);
-      taken.push(...arrow.boxes);
-      return [arrow];
+      return [this.layOutShaft(kind, place, force, side)];
+    });
+    // a text must also keep clear of the arrows that come after its own
+    const taken = [...this.trussBoxes(at), ...shafts.flatMap(({ boxes }) => boxes)];
+    return shafts.map(shaft => {
+      const arrow = this.nameArrow(shaft, taken);
+      taken.push(arrow.box);
+      return arrow;
     });
   }
 
@@ -502,13 +566,12 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     ];
   }
 
-  private layOutArrow(
+  private layOutShaft(
     kind: Arrow["kind"],
     place: Point,
     force: Point,
     side: "before" | "beyond",
-    taken: readonly Box[],
-  ): Arrow {
+  ): Shaft {
     const size = Math.hypot(...force);
     const [ux, uy] = [force[0] / size, force[1] / size];
     const length = this.px(this.arrow);
@@ -520,15 +583,31 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
       place[1] + uy * (tip - way) + ux * aside,
     ];
     const [end, start] = [along(0), along(length)];
+    return {
+      ...{ kind, size, way: [ux, uy], start, neck: along(this.px(9)) },
+      // the end that is away from the node
+      far: side === "beyond" ? along(-this.px(4)) : along(length + this.px(4)),
+      away: side === "beyond" ? 1 : -1,
+      middle: along(length / 2),
+      head: [end, along(this.px(11), this.px(5.5)), along(this.px(11), -this.px(5.5))],
+      boxes: alongBar(start, end, this.px(5)),
+    };
+  }
+
+  /** Puts the text at the end that is away from the node, or beside the arrow. */
+  private nameArrow(shaft: Shaft, taken: readonly Box[]): Arrow {
+    const { kind, size, way, far, away, middle } = shaft;
     const text = this.words.force(size);
     const [rx, ry] = [this.px((letter * text.length) / 2), this.px(7)];
-    // at the end that is away from the node, or beside the arrow
-    const [farX, farY] = side === "beyond" ? along(-this.px(4)) : along(length + this.px(4));
-    const away = side === "beyond" ? 1 : -1;
-    const [x, y] = along(length / 2);
+    const [[ux, uy], [farX, farY], [x, y]] = [way, far, middle];
     const spots: Point[] =
       Math.abs(ux) > 0.7
-        ? [[farX + away * Math.sign(ux) * rx, farY]]
+        ? [
+            [farX + away * Math.sign(ux) * rx, farY],
+            [x, y - this.px(6) - ry],
+            [x, y + this.px(6) + ry],
+            [x + this.px(14) + rx, y],
+          ]
         : [
             ...[0, 0.6, -0.6].map(
               (aside): Point => [farX + aside * rx, farY + away * Math.sign(uy) * ry],
@@ -541,11 +620,10 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const box = boxes[best]!;
     const hidden = taken.reduce((sum, other) => sum + overlap(box, other), 0) > 1.2 * rx * ry;
     return {
-      ...{ kind, start, neck: along(this.px(9)), label: spots[best]! },
+      ...shaft,
+      ...{ label: spots[best]!, box },
       // the card of the node tells of a reaction without room; a load is what the task is about
       text: hidden && kind === "reaction" && this.scale < 45 ? "" : text,
-      head: [end, along(this.px(11), this.px(5.5)), along(this.px(11), -this.px(5.5))],
-      boxes: [box, ...alongBar(start, end, this.px(5))],
     };
   }
 
@@ -665,16 +743,4 @@ function alongBow(a: Point | undefined, b: Point | undefined, size: number): Box
 function forceClass(force: number): "tension" | "compression" | "idle" {
   if (force > noForce) return "tension";
   return force < -noForce ? "compression" : "idle";
-}
-
-/** Breaks a text at its blanks into lines of so many letters. */
-function wrapText(text: string, letters: number): string[] {
-  const lines: string[] = [];
-  for (const word of text.split(" ")) {
-    const last = lines.at(-1);
-    if (last !== undefined && last.length + 1 + word.length <= letters) {
-      lines[lines.length - 1] = `${last} ${word}`;
-    } else lines.push(word);
-  }
-  return lines;
 }
