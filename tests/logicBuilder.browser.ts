@@ -1,9 +1,9 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
-import { drag, mouse } from "./hand.ts";
+import { drag, finger, mouse } from "./hand.ts";
 import { LogicHand } from "./logicHand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
-import { buildLessons, solveByHand } from "./solvedByHand.ts";
+import { buildLessons, onPhone, solveByHand } from "./solvedByHand.ts";
 
 // Logic circuits built by hand on the board.
 
@@ -63,6 +63,30 @@ test("the keyboard alone takes a part, wires it and hears what comes of it", asy
   await press("Control+Shift+z");
   await expect(page.locator("#logicSvg .lwire")).toHaveCount(2);
   expect((await circuit.read()).challenges).toEqual({ open: { assisted: false } });
+});
+
+test.describe("on a phone", () => {
+  test.use(onPhone);
+
+  test("a finger beside a wire means it, and its card goes with the choice", async ({ page }) => {
+    await openBoard(page, "logic-staircase");
+    const hand = await finger(page);
+    const circuit = new LogicHand(page, hand);
+    await circuit.wire({ part: "lower", port: "y" }, { part: "lamp", port: "a" });
+    const { x, y } = await circuit.spot({ kind: "wire", id: "w1" });
+    const card = page.locator("#bSelectedCard");
+    await hand.tap({ x, y: y + 15 });
+    await expect(card).toContainText("Wire: Below → Lamp");
+    await hand.tap({ x, y: y + 40 });
+    await expect(card).toBeHidden();
+
+    // a button that has nothing more to do doesn't take the keyboard with it
+    await hand.tap({ x, y });
+    await page.locator("#tDelete").focus();
+    await page.keyboard.press("Enter");
+    await expect(page.locator("#logicSvg .lwire")).toHaveCount(0);
+    await expect(board(page)).toBeFocused();
+  });
 });
 
 test("a run is worked on the board and ends when the circuit becomes another", async ({ page }) => {

@@ -6,15 +6,13 @@ import { resolveNumber } from "../../../core/src/run/resolve.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { layoutSchematic, type SchematicLayout, type SchematicPart } from "./circuitLayout.ts";
 import type { ReferenceHost, ReferenceView } from "./contract.ts";
-import { diagramArea, removeDiagramTools, showDiagramTools } from "./diagramFrame.ts";
+import { DiagramFrame, diagramArea } from "./diagramFrame.ts";
 import { type SchematicHooks, type SchematicRunValues, SchematicView } from "./schematicView.ts";
 
 const redrawEvery = 100; // ms, while a run goes on
 
 /** The diagram of a lesson's own circuit. */
-export class CircuitReferenceView implements ReferenceView {
-  readonly reference = true;
-  editor: SchematicView | undefined;
+export class CircuitReferenceView extends DiagramFrame<SchematicView> implements ReferenceView {
   private readonly layout: SchematicLayout;
   private readonly pack: LessonPack;
   private readonly circuit: CircuitDocument;
@@ -23,6 +21,7 @@ export class CircuitReferenceView implements ReferenceView {
   private drawn = { tick: -1, state: "", at: 0 };
 
   constructor(pack: LessonPack, host: ReferenceHost) {
+    super(() => host.lang());
     if (!pack.circuit) throw new Error("the lesson has no circuit");
     this.pack = pack;
     this.circuit = pack.circuit;
@@ -40,22 +39,6 @@ export class CircuitReferenceView implements ReferenceView {
     this.editor = new SchematicView(diagramArea(), this.layout, this.hooks(), new Set(measured));
     this.drawn = { tick: -1, state: "", at: 0 };
     this.translate();
-  }
-
-  unmount(): void {
-    this.editor?.destroy();
-    this.editor = undefined;
-    removeDiagramTools();
-  }
-
-  translate(): void {
-    if (!this.editor) return;
-    showDiagramTools(this.editor, this.host.lang());
-    this.editor.render();
-  }
-
-  refresh(): void {
-    this.editor?.render();
   }
 
   afterFrame({ tick, state, lastState }: RunSession): void {

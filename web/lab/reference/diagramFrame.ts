@@ -10,11 +10,27 @@ export function diagramArea(): HTMLElement {
   return area;
 }
 
-/** Offers what can be done with a drawing that is only to be looked at. */
-export function showDiagramTools(board: BoardView, lang: string): void {
-  render(viewTools(board, lang), byId("editorBar"));
-}
+/** What the diagrams of lessons' own circuits have in common on the page. */
+export abstract class DiagramFrame<Board extends BoardView> {
+  readonly reference = true;
+  editor: Board | undefined;
 
-export function removeDiagramTools(): void {
-  render(nothing, byId("editorBar"));
+  protected constructor(protected readonly lang: () => string) {}
+
+  unmount(): void {
+    this.editor?.destroy();
+    this.editor = undefined;
+    render(nothing, byId("editorBar"));
+  }
+
+  translate(): void {
+    if (!this.editor) return;
+    // it is only to be looked at
+    render(viewTools(this.editor, this.lang()), byId("editorBar"));
+    this.editor.render();
+  }
+
+  refresh(): void {
+    this.editor?.render();
+  }
 }

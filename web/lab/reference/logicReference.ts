@@ -6,7 +6,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { type LogicBoardHooks, LogicBoardView } from "../../tools/builders/logic/logicBoardView.ts";
 import { LogicEditModel } from "../../tools/builders/logic/logicEditModel.ts";
 import type { ReferenceView } from "./contract.ts";
-import { diagramArea, removeDiagramTools, showDiagramTools } from "./diagramFrame.ts";
+import { DiagramFrame, diagramArea } from "./diagramFrame.ts";
 import { type LogicScheme, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
 
 const gateWords: ReadonlyMap<string, string> = new Map([
@@ -23,21 +23,18 @@ interface Moment {
 }
 
 /** The diagram of a lesson's own logic circuit: the builder's board, on which nothing can be changed. */
-export class LogicReferenceView implements ReferenceView {
-  readonly reference = true;
-  editor: LogicBoardView | undefined;
+export class LogicReferenceView extends DiagramFrame<LogicBoardView> implements ReferenceView {
   private readonly scheme: LogicScheme;
   private readonly pack: LessonPack;
   private readonly logic: LogicDocument;
-  private readonly lang: () => string;
   /** The moment of the run that is drawn. */
   private drawn: Moment = { tick: -1 };
 
   constructor(pack: LessonPack, lang: () => string) {
+    super(lang);
     if (!pack.logic) throw new Error("the lesson has no logic circuit");
     this.pack = pack;
     this.logic = pack.logic;
-    this.lang = lang;
     this.scheme = layoutLogicScheme(pack.logic, pack.scene);
   }
 
@@ -81,22 +78,6 @@ export class LogicReferenceView implements ReferenceView {
       onPressPart: () => undefined,
       route: wire => routeAroundGates(design, offer, wire),
     };
-  }
-
-  unmount(): void {
-    this.editor?.destroy();
-    this.editor = undefined;
-    removeDiagramTools();
-  }
-
-  translate(): void {
-    if (!this.editor) return;
-    showDiagramTools(this.editor, this.lang());
-    this.editor.render();
-  }
-
-  refresh(): void {
-    this.editor?.render();
   }
 
   afterFrame(session: RunSession): void {

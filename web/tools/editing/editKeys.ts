@@ -21,6 +21,25 @@ export function doEditKey(event: KeyboardEvent, commands: EditCommands): boolean
   return done;
 }
 
+/** A design on a board whose selected part can be turned. */
+interface TurnableDesign {
+  readonly selected: { kind: string; id: string } | null;
+  undo(): void;
+  redo(): void;
+  removeSelected(): void;
+  cancel(): void;
+  rotate(part: string): boolean;
+}
+
+/** What the keys do on a board of parts and wires. */
+export const boardCommands = (model: TurnableDesign): EditCommands => ({
+  undo: () => model.undo(),
+  redo: () => model.redo(),
+  remove: () => model.removeSelected(),
+  cancel: () => model.cancel(),
+  turn: () => model.selected?.kind === "part" && model.rotate(model.selected.id),
+});
+
 function act(event: KeyboardEvent, { undo, redo, remove, cancel, turn }: EditCommands): boolean {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
   const letter = letterOf(event);

@@ -1,4 +1,4 @@
-import { html, nothing, type TemplateResult } from "lit-html";
+import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { labText } from "../../i18n/labTexts.ts";
 import { type IconDrawing, type IconName, makeIcon } from "../widgets/icons.ts";
@@ -78,6 +78,16 @@ export function trayButton(part: TrayPart, pull: TrayPull, item: string): Templa
 /** The parts that can be had; a tray that is longer than the page is wide can be scrolled. */
 export const tray = (name: string, parts: unknown): TemplateResult =>
   html`<div class="tool-group kind tray" role="group" aria-label=${name}>${parts}</div>`;
+
+/**
+ * Draws the buttons of a board. One that has done all it can, such as the last undoing, would take
+ * the keyboard's place on the page with it; the board has it then.
+ */
+export function renderTools(bar: HTMLElement, board: SVGElement, tools: TemplateResult): void {
+  const focused = bar.querySelector<HTMLButtonElement>("button:focus-visible");
+  render(tools, bar);
+  if (focused?.disabled) board.focus();
+}
 
 /** What the buttons do that every editor has; without an action there is no such button. */
 export interface EditTools {

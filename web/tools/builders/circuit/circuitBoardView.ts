@@ -3,6 +3,7 @@ import type { CircuitCompileResult } from "../../../../core/src/builders/circuit
 import { circuitPortPosition } from "../../../../core/src/builders/circuit/parts.ts";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
 import type {
+  CircuitDesign,
   CircuitDesignWire,
   CircuitPart,
   CircuitPartType,
@@ -14,14 +15,16 @@ import { drawEach } from "../../boards/drawEach.ts";
 import type { ViewRect } from "../../boards/viewRect.ts";
 import { stillFlowsPreferred } from "../../stage/stillFlows.ts";
 import { svgEl } from "../../texts/svg.ts";
+import { type BoardPlace, distanceToLine, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type CircuitEditModel, samePort } from "./circuitEditModel.ts";
 import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
+import { extents, linesOf, type PlacedWords, placeWords } from "./circuitLabels.ts";
 import { partSymbol } from "./circuitSymbols.ts";
 
 type BoardPoint = readonly [x: number, y: number];
 
 export interface CircuitBoardHooks {
-  label(part: CircuitPart): string;
+  label(part: CircuitPart): { name: string; value: string };
   /** What a run says of a part, the most important line first: a small board has room for no more. */
   resultLines(part: CircuitPart, reading: CircuitReading): string[];
   /** What to do on a board without any part. */
@@ -41,10 +44,6 @@ export interface CircuitRun {
   readings: ReadonlyMap<string, CircuitReading>;
 }
 
-/** A thing or place on the board, as automation names it. */
-export type CircuitBoardPlace =
-  { port: CircuitPortRef } | { part: string } | { wire: string } | { board: BoardPoint };
-
 interface Dots {
   flow: CircuitFlow;
   /** How far the dots have gone round, 0 to 1. */
@@ -54,12 +53,6 @@ interface Dots {
   elements: SVGCircleElement[];
 }
 
-/** What a symbol takes on either side of its middle line, in board units. */
-const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
-  "voltage-source": { top: 0.95, bottom: 0.95 },
-  resistor: { top: 0.5, bottom: 0.5 },
-  switch: { top: 0.95, bottom: 0.4 },
-};
 const bodyReach = 0.55; // along a part; beyond it begin its terminals
 const usualScale = 45; // px to a board unit; on a larger board the labels grow as well
 const fingerScale = 28; // px to a board unit; below it a finger can't tell a part from its ends
@@ -83,6 +76,9 @@ export class CircuitBoardView extends BoardView {
   private scale = 20;
   /** Pixels per board unit in the present view. */
   private measured = 1;
+  /** Where the words stand, and the design for which their places were found. */
+  private words = new Map<string, PlacedWords>();
+  private wordsOf: Readonly<CircuitDesign> | undefined;
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
@@ -156,6 +152,7 @@ export class CircuitBoardView extends BoardView {
 
   setRun(run: CircuitRun | null): void {
     this.run = run;
+    this.wordsOf = undefined;
     this.drawSoon();
   }
 
@@ -166,6 +163,7 @@ export class CircuitBoardView extends BoardView {
 
   override render(): void {
     this.measured = this.pxPerUnit();
+    this.wordsOf = undefined;
     this.draw();
   }
 
@@ -181,6 +179,7 @@ export class CircuitBoardView extends BoardView {
     const { design, placing } = this.model;
     const places = new Map(parts.map(part => [part.id, part]));
     const place = ({ part, port }: CircuitPortRef) => circuitPortPosition(places.get(part)!, port);
+    const lines = design.wires.map(({ a, b }) => [place(a), place(b)] as const);
     const sheet = svg`
       <rect class="board" data-kind="board" x="-.5" y="-.5" width=${width + 1} height=${height + 1} rx=".3" />
       <rect class="grid" x="-.5" y="-.5" width=${width + 1} height=${height + 1} fill=${this.gridFill} />`;
@@ -189,7 +188,7 @@ export class CircuitBoardView extends BoardView {
         ${this.landing()}
         ${drawEach(design.wires, wire => this.drawWire(wire, place(wire.a), place(wire.b)))}
         ${drawEach(parts, part => this.drawPart(part))}
-        ${drawEach(parts, part => this.drawLabels(part, px))}
+        ${this.drawWords(lines, px)}
         ${placing && this.pointer ? this.drawGhost(placing, this.pointer) : nothing}
         ${parts.length === 0 && !this.pointer ? this.drawInvitation(px) : nothing}`,
       this.layers.get("diagram")!,
@@ -222,30 +221,49 @@ export class CircuitBoardView extends BoardView {
   }
 
   /**
-   * The name and value over a part and what the run says of it below; beside a part that stands
-   * upright, one under the other.
+   * What each part is, and what the run says of it. While a part is dragged, the words at the others
+   * stay where they are.
    */
-  private drawLabels(part: CircuitPart, px: number) {
-    const { id, type, x, y, rot } = part;
-    const reading = this.run?.readings.get(id);
-    const room = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3; // lines
-    const results = reading ? this.hooks.resultLines(part, reading).slice(0, room) : [];
+  private drawWords(wires: readonly (readonly [BoardPoint, BoardPoint])[], px: number) {
+    const { parts, carried, model } = this;
     const size = 13 * px;
-    const line = 1.25 * size;
-    const turned = rot === 180 || rot === 270;
-    const { top, bottom } = extents[type];
-    const [near, far] = turned ? [bottom, top] : [top, bottom];
-    const upright = rot % 180 !== 0;
-    const at = upright ? x + near + 0.15 : x;
-    const name = upright ? y + size / 3 - (results.length / 2) * line : y - near - 0.12;
-    const first = upright ? name + line : y + far + 0.08 + size;
-    const anchor = upright ? "start" : "middle";
-    return svg`<text class="s-name" data-label-of=${id} x=${at} y=${name}
-        font-size=${size} text-anchor=${anchor}>${this.hooks.label(part)}</text>
-      ${results.map(
-        (text, i) => svg`<text class="s-result result-label answer" data-result-of=${id} x=${at}
-          y=${first + i * line} font-size=${size} text-anchor=${anchor}>${text}</text>`,
-      )}`;
+    if (carried && parts.every(({ id }) => this.words.has(id))) {
+      const own = parts.filter(({ id }) => id === carried.id);
+      this.wordsOf = undefined;
+      for (const [id, words] of this.placeAll(own, [], size)) this.words.set(id, words);
+    } else if (this.wordsOf !== model.design) {
+      this.words = this.placeAll(parts, wires, size);
+      this.wordsOf = model.design;
+    }
+    return drawEach(parts, ({ id }) => {
+      const { name, results } = this.words.get(id)!;
+      return svg`${linesOf(name, size).map(
+        ([text, y]) => svg`<text class="s-name" data-label-of=${id} x=${name.x} y=${y}
+          font-size=${size} text-anchor=${name.anchor}>${text}</text>`,
+      )}${
+        results &&
+        linesOf(results, size).map(
+          ([text, y]) => svg`<text class="s-result result-label answer" data-result-of=${id}
+          x=${results.x} y=${y} font-size=${size} text-anchor=${results.anchor}>${text}</text>`,
+        )
+      }`;
+    });
+  }
+
+  private placeAll(
+    parts: readonly CircuitPart[],
+    wires: readonly (readonly [BoardPoint, BoardPoint])[],
+    size: number,
+  ) {
+    const room = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3; // lines
+    const words = parts.map(part => {
+      const reading = this.run?.readings.get(part.id);
+      const results = reading ? this.hooks.resultLines(part, reading).slice(0, room) : [];
+      return { part, ...this.hooks.label(part), results };
+    });
+    const [width, height] = this.boardSize;
+    const sheet = { x0: -0.5, y0: -0.5, x1: width + 0.5, y1: height + 0.5 };
+    return placeWords(words, wires, size, sheet);
   }
 
   private drawPort(port: CircuitPortRef, [x, y]: BoardPoint) {
@@ -367,8 +385,7 @@ export class CircuitBoardView extends BoardView {
     const [width, height] = this.boardSize;
     if (x < -0.5 || y < -0.5 || x > width + 0.5 || y > height + 0.5) return {};
     if (this.model.placing) return { kind: "board" };
-    // the keyboard's cursor is exact, and a place beside a part is a place of its own
-    const pixels = event.pointerId === -1 ? 0 : reachOf(event);
+    const pixels = reachOf(event, portReach);
     const port = this.model.pending
       ? this.wireEnd(x, y, pixels)
       : (this.portNear(x, y, 0.3) ??
@@ -376,7 +393,11 @@ export class CircuitBoardView extends BoardView {
     if (port) return { kind: "port", part: port.part, port: port.port };
     const part = this.partAt(x, y, pixels);
     if (part) return { kind: "part", id: part.id };
-    const wire = this.wireNear(x, y, Math.min(this.units(pixels), 0.45));
+    const wire = this.wireNear(
+      x,
+      y,
+      Math.max(Math.min(this.units(pixels), 0.45), reachOf(event, wireReach) / this.scale),
+    );
     return wire ? { kind: "wire", id: wire.id } : { kind: "board" };
   }
 
@@ -418,14 +439,12 @@ export class CircuitBoardView extends BoardView {
   }
 
   private wireNear(x: number, y: number, radius: number): CircuitDesignWire | undefined {
-    return [...this.model.design.wires].reverse().find(({ a, b }) => {
-      const [ax, ay] = this.positionOf(a)!;
-      const [bx, by] = this.positionOf(b)!;
-      const [dx, dy] = [bx - ax, by - ay];
-      const length = dx * dx + dy * dy;
-      const share = length > 0 ? clamp(((x - ax) * dx + (y - ay) * dy) / length, 0, 1) : 0;
-      return lengthOf([ax + share * dx, ay + share * dy], [x, y]) <= radius;
-    });
+    const point: BoardPoint = [x, y];
+    return [...this.model.design.wires]
+      .reverse()
+      .find(
+        ({ a, b }) => distanceToLine(point, this.positionOf(a)!, this.positionOf(b)!) <= radius,
+      );
   }
 
   private positionOf({ part: id, port }: CircuitPortRef): BoardPoint | undefined {
@@ -511,7 +530,7 @@ export class CircuitBoardView extends BoardView {
     if (!event || !pointer) {
       model.cancel();
     } else if (kind === "port") {
-      const end = this.wireEnd(...pointer, reachOf(event));
+      const end = this.wireEnd(...pointer, reachOf(event, portReach));
       // led to an empty place, the wire still waits for its other end
       if (end) hooks.onTapPort(end);
       else this.render();
@@ -541,23 +560,15 @@ export class CircuitBoardView extends BoardView {
   }
 
   /** Where a thing is on the page. */
-  screenOf(place: CircuitBoardPlace): { x: number; y: number } | null {
-    const point = this.pointOf(place);
+  screenOf(place: BoardPlace<CircuitPortRef>): { x: number; y: number } | null {
+    const positionOf = (port: CircuitPortRef) => this.positionOf(port);
+    const pointOn = ({ a, b }: CircuitDesignWire): BoardPoint => {
+      const [[ax, ay], [bx, by]] = [this.positionOf(a)!, this.positionOf(b)!];
+      // the middle of a wire often lies under a part or a label
+      return [ax + 0.35 * (bx - ax), ay + 0.35 * (by - ay)];
+    };
+    const point = pointOf(place, this.model, positionOf, pointOn);
     return point ? this.toClient(...point) : null;
-  }
-
-  private pointOf(place: CircuitBoardPlace): BoardPoint | undefined {
-    if ("board" in place) return place.board;
-    if ("port" in place) return this.positionOf(place.port);
-    if ("part" in place) {
-      const part = this.model.part(place.part);
-      return part && [part.x, part.y];
-    }
-    const wire = this.model.wire(place.wire);
-    if (!wire) return undefined;
-    const [[ax, ay], [bx, by]] = [this.positionOf(wire.a)!, this.positionOf(wire.b)!];
-    // the middle of a wire often lies under a part or a label
-    return [ax + 0.35 * (bx - ax), ay + 0.35 * (by - ay)];
   }
 }
 
@@ -567,11 +578,6 @@ const placeOf = (part: { x: number; y: number } | undefined) => part && { x: par
 
 /** The board wrote the target's members itself, from a port. */
 const portOf = ({ part = "", port = "" }: BoardTarget) => ({ part, port }) as CircuitPortRef;
-
-function reachOf({ pointerType }: BoardEvent): number {
-  if (pointerType === "touch") return portReach.touch;
-  return pointerType === "pen" ? portReach.pen : portReach.mouse;
-}
 
 function flowArrow({ id, a2d, b2d }: CircuitFlow): SVGGElement {
   const [x, y] = [(a2d[0] + b2d[0]) / 2, (a2d[1] + b2d[1]) / 2];

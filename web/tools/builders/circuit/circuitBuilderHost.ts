@@ -22,9 +22,9 @@ import type {
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { byId } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
-import type { BoardTarget } from "../../boards/boardTarget.ts";
+
 import { AtRest } from "../../editing/atRest.ts";
-import { doEditKey } from "../../editing/editKeys.ts";
+import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
@@ -34,6 +34,7 @@ import type {
 import { StatusLine } from "../../editing/statusLine.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
+import { placeOf } from "../boardPlace.ts";
 import { judgeByMetrics } from "../judging.ts";
 import { CircuitBoardView } from "./circuitBoardView.ts";
 import { CircuitEditModel } from "./circuitEditModel.ts";
@@ -128,7 +129,7 @@ export class CircuitBuilderHost implements LessonEditor {
     const area = byId("editor");
     area.replaceChildren();
     this.editor = new CircuitBoardView(area, model, {
-      label: part => `${texts.labelOf(part.id)} ${texts.valueText(part)}`,
+      label: part => ({ name: texts.labelOf(part.id), value: texts.valueText(part) }),
       resultLines: (part, reading) => {
         const { current, voltage, power } = readingTexts(part, reading);
         if (part.type === "switch") return [part.closed ? current : voltage];
@@ -253,14 +254,7 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    const { model } = this;
-    return doEditKey(event, {
-      undo: () => model.undo(),
-      redo: () => model.redo(),
-      remove: () => model.removeSelected(),
-      cancel: () => model.cancel(),
-      turn: () => model.selected?.kind === "part" && model.rotate(model.selected.id),
-    });
+    return doEditKey(event, boardCommands(this.model));
   }
 
   /** The design is another; if it is still the same circuit, what the run has shown holds. */
@@ -404,16 +398,7 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   readonly automation: EditorAutomation = {
-    pointOf: target => this.editor?.screenOf(placeOf(target)) ?? null,
+    pointOf: target => this.editor?.screenOf(placeOf<CircuitPortRef>(target)) ?? null,
     load: design => this.model.load(design as CircuitDesign),
   };
-}
-
-/** A target as the board marks it, or a place written as "x,y". */
-function placeOf({ kind, id = "", part = "", port = "", board = "" }: BoardTarget) {
-  if (kind === "port") return { port: { part, port } as CircuitPortRef };
-  if (kind === "part") return { part: id };
-  if (kind === "wire") return { wire: id };
-  const [x = Number.NaN, y = Number.NaN] = board.split(",").map(Number);
-  return { board: [x, y] as const };
 }

@@ -1,9 +1,9 @@
-import { html, render } from "lit-html";
+import { html } from "lit-html";
 import type {
   CircuitPaletteItem,
   CircuitPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { editTools, tray, trayButton, viewTools } from "../../editing/toolbar.ts";
+import { editTools, renderTools, tray, trayButton, viewTools } from "../../editing/toolbar.ts";
 import { TrayPull } from "../../editing/trayPull.ts";
 import type { CircuitBoardView } from "./circuitBoardView.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
@@ -39,11 +39,12 @@ export class CircuitTools {
     const { model, board, bar, texts } = this;
     const { selected } = model;
     const lang = texts.language;
-    const focused = bar.querySelector<HTMLButtonElement>("button:focus-visible");
     const turn = () => {
       if (model.selected?.kind === "part") model.rotate(model.selected.id);
     };
-    render(
+    renderTools(
+      bar,
+      board.root,
       html`${tray(
         texts.text("palette"),
         model.palette.map(entry => this.part(entry)),
@@ -54,10 +55,7 @@ export class CircuitTools {
         remove: { enabled: selected !== null, run: () => model.removeSelected() },
       })}
       ${viewTools(board, lang)}`,
-      bar,
     );
-    // a button that has done all it can would take the keyboard's place on the page with it
-    if (focused?.disabled) board.root.focus();
   }
 
   private part(entry: CircuitPaletteItem) {

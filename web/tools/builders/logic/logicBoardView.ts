@@ -23,6 +23,8 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
+import { wrapText } from "../../texts/svg.ts";
+import { type BoardPlace, distanceToLine, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
 import { logicSymbol } from "./logicSymbols.ts";
 import { wireJunctions } from "./wireJunctions.ts";
@@ -56,10 +58,6 @@ export interface LogicBoardHooks {
   /** A way for the wire instead of the usual one. */
   route?(wire: LogicDesignWire): BoardPoint[];
 }
-
-/** A thing or place on the board, as automation names it. */
-export type LogicBoardPlace =
-  { port: LogicPortRef } | { part: string } | { wire: string } | { board: BoardPoint };
 
 interface DrawnPart {
   part: LogicPart;
@@ -308,8 +306,16 @@ export class LogicBoardView extends BoardView {
     if (label === "" || (logicGateTypes.includes(type) && !/\d/.test(label))) return nothing;
     const top = part.y - logicHalfExtents(type, part).y;
     const size = clamp(11 / this.scale, 0.45, 0.85);
-    return svg`<text class="llabel" data-label-of=${part.id} x=${part.x} y=${top - (part.rot % 180 === 0 ? 0.2 : 0.45)}
-      font-size=${size}>${label}</text>`;
+    // on a small board long names would run into each other and over the edge
+    const lines = wrapText(label, size > 0.6 ? 13 : Number.POSITIVE_INFINITY);
+    const longest = Math.max(...lines.map(line => line.length));
+    const half = Math.min(0.31 * size * longest, this.boardSize[0] / 2);
+    const x = clamp(part.x, half - 0.4, this.boardSize[0] + 0.4 - half);
+    const foot = top - (part.rot % 180 === 0 ? 0.2 : 0.45);
+    return svg`<text class="llabel" data-label-of=${part.id} font-size=${size}>${lines.map(
+      (line, i) =>
+        svg`<tspan x=${x} y=${foot - 1.05 * size * (lines.length - 1 - i)}>${line}</tspan>`,
+    )}</text>`;
   }
 
   private drawPorts({ part, type }: DrawnPart) {
@@ -457,7 +463,7 @@ export class LogicBoardView extends BoardView {
     const { model } = this;
     if (model.placing !== null) return { kind: "board" };
     const point = this.toBoard(event.clientX, event.clientY);
-    const pixels = reachOf(event);
+    const pixels = reachOf(event, portReach);
     if (model.pending || model.reconnect) {
       const end = this.wireEnd(point, pixels);
       if (end) return { kind: "port", ...end };
@@ -472,7 +478,17 @@ export class LogicBoardView extends BoardView {
       wire: Math.min(radius, besideWire),
     };
     const port = this.portNear(point, reach[under.kind as keyof typeof reach] ?? radius);
-    return port ? { kind: "port", ...port } : under;
+    if (port) return { kind: "port", ...port };
+    const wire =
+      under.kind === "board" && this.wireNear(point, reachOf(event, wireReach) / this.scale);
+    return wire ? { kind: "wire", id: wire.id } : under;
+  }
+
+  private wireNear(point: BoardPoint, radius: number): LogicDesignWire | undefined {
+    return [...this.model.design.wires].reverse().find(wire => {
+      const way = this.route(wire);
+      return way.some((end, i) => i > 0 && distanceToLine(point, way[i - 1]!, end) <= radius);
+    });
   }
 
   /** A mouse shows what a click would do before it is made. */
@@ -576,7 +592,7 @@ export class LogicBoardView extends BoardView {
     } else if (target.kind !== "port") {
       hooks.onPlace(...pointer);
     } else {
-      const end = this.wireEnd(pointer, reachOf(event));
+      const end = this.wireEnd(pointer, reachOf(event, portReach));
       if (end) hooks.onTapPort(end);
       // led to an empty place, a new wire still waits for its other end
       else if (model.reconnect) model.cancel();
@@ -603,20 +619,11 @@ export class LogicBoardView extends BoardView {
   }
 
   /** Where a thing is on the page. */
-  screenOf(place: LogicBoardPlace): { x: number; y: number } | null {
-    const point = this.pointOf(place);
+  screenOf(place: BoardPlace<LogicPortRef>): { x: number; y: number } | null {
+    const positionOf = (port: LogicPortRef) => this.positionOf(port);
+    const pointOn = (wire: LogicDesignWire) => middleOfLongest(this.route(wire));
+    const point = pointOf(place, this.model, positionOf, pointOn);
     return point ? this.toClient(...point) : null;
-  }
-
-  private pointOf(place: LogicBoardPlace): BoardPoint | undefined {
-    if ("board" in place) return place.board;
-    if ("port" in place) return this.positionOf(place.port);
-    if ("part" in place) {
-      const part = this.model.part(place.part);
-      return part && [part.x, part.y];
-    }
-    const wire = this.model.wire(place.wire);
-    return wire && middleOfLongest(this.route(wire));
   }
 }
 
@@ -631,13 +638,6 @@ function classes(base: string, bit: string, marks: Record<string, unknown> = {})
 const portRef = (part: string, port: string) => ({ part, port }) as LogicPortRef;
 
 const portOf = ({ part = "", port = "" }: BoardTarget) => portRef(part, port);
-
-/** The keyboard's cursor stands exactly where it means. */
-function reachOf({ pointerType, pointerId }: BoardEvent): number {
-  if (pointerId === -1) return 0;
-  if (pointerType === "touch") return portReach.touch;
-  return pointerType === "pen" ? portReach.pen : portReach.mouse;
-}
 
 function middleOfLongest(points: readonly BoardPoint[]): BoardPoint | undefined {
   let middle = points[0];

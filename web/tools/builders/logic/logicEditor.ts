@@ -17,7 +17,7 @@ import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/lo
 import { RunSession } from "../../../../core/src/run/session.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import type { Release } from "../../boards/boardView.ts";
-import { doEditKey } from "../../editing/editKeys.ts";
+import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
   EditorContext,
@@ -28,7 +28,8 @@ import type {
 import { StatusLine } from "../../editing/statusLine.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
-import { type LogicBoardHooks, type LogicBoardPlace, LogicBoardView } from "./logicBoardView.ts";
+import { placeOf } from "../boardPlace.ts";
+import { type LogicBoardHooks, LogicBoardView } from "./logicBoardView.ts";
 import { type JudgedCircuit, LogicChallenges } from "./logicChallenges.ts";
 import { LogicEditModel, type LogicRefusal } from "./logicEditModel.ts";
 import { LogicPanel } from "./logicPanel.ts";
@@ -342,14 +343,7 @@ export class LogicEditor implements LessonEditor {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    const { model } = this;
-    return doEditKey(event, {
-      undo: () => model.undo(),
-      redo: () => model.redo(),
-      remove: () => model.removeSelected(),
-      cancel: () => model.cancel(),
-      turn: () => model.selected?.kind === "part" && model.rotate(model.selected.id),
-    });
+    return doEditKey(event, boardCommands(this.model));
   }
 
   // After an edit
@@ -626,25 +620,10 @@ export class LogicEditor implements LessonEditor {
   }
 
   readonly automation: EditorAutomation = {
-    pointOf: target => this.editor?.screenOf(placeOf(target)) ?? null,
+    pointOf: target => this.editor?.screenOf(placeOf<LogicPortRef>(target)) ?? null,
     load: design => this.model.load(design as LogicDesign),
   };
 }
 
 const inputsOf = ({ parts, ports = [] }: BuilderIssue) =>
   ports.map(port => `${parts[0] ?? ""}.${port}`);
-
-/** A target as the board marks it, or a place written as "x,y". */
-function placeOf({
-  kind,
-  id = "",
-  part = "",
-  port = "",
-  board = "",
-}: BoardTarget): LogicBoardPlace {
-  if (kind === "port") return { port: { part, port } as LogicPortRef };
-  if (kind === "part") return { part: id };
-  if (kind === "wire") return { wire: id };
-  const [x = Number.NaN, y = Number.NaN] = board.split(",").map(Number);
-  return { board: [x, y] };
-}

@@ -83,7 +83,7 @@ export class LogicPanel {
       const wire = model.wire(selected.id);
       return wire && this.wire(wire);
     }
-    const part = selected && model.part(selected.id);
+    const part = selected ? model.part(selected.id) : undefined;
     const item = part && model.offer.byId.get(part.item);
     return item && this.part(part, item);
   }

@@ -1,4 +1,4 @@
-import { html, nothing, render } from "lit-html";
+import { html, nothing } from "lit-html";
 import { logicPartSize } from "../../../../core/src/builders/logic/geometry.ts";
 import type {
   LogicPaletteItem,
@@ -8,6 +8,7 @@ import type {
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import {
   editTools,
+  renderTools,
   type TrayPart,
   toolGroup,
   tray,
@@ -63,7 +64,9 @@ export class LogicTools {
     const turn = () => {
       if (model.selected?.kind === "part") model.rotate(model.selected.id);
     };
-    render(
+    renderTools(
+      this.bar,
+      board.root,
       html`${model.allowed("add") ? tray(texts.text("lb_palette"), this.groups()) : toolGroup("kind", nothing)}
         ${editTools({
           ...{ model, lang, idPrefix, undo: () => model.undo(), redo: () => model.redo() },
@@ -76,7 +79,6 @@ export class LogicTools {
           },
         })}
         ${viewTools(board, lang, idPrefix)}`,
-      this.bar,
     );
   }
 
@@ -120,7 +122,9 @@ function partPicture(type: LogicPartType, word: string) {
   const part = { rot: 0, inputs: 1, initial: 0 } as LogicPart;
   const [width, height] = logicPartSize(type, part);
   const round = type === "button" || type === "lamp" || type === "siren";
-  return html`<svg class="pal-symbol t-${type}" viewBox="-1.15 -0.82 2.3 1.64" aria-hidden="true">
+  const right = type === "not" ? 1.35 : 1.15; // with its circle
+  const [w, h] = [1.15 + right, height + 0.24];
+  return html`<svg class="pal-symbol t-${type}" viewBox="-1.15 ${-h / 2} ${w} ${h}" aria-hidden="true">
     <rect class="lbody" x=${-width / 2} y=${-height / 2} width=${width} height=${height} rx=${round ? 0.5 : 0.2} />
     ${logicSymbol(type, part, Number.NaN, word)}
   </svg>`;

@@ -168,7 +168,8 @@ export class MechanismEditor implements LessonEditor {
   }
 
   get hasResults(): boolean {
-    return this.attempted && !this.stale && this.analysis !== undefined;
+    // of parts that don't hold together there is nothing to read yet
+    return this.attempted && !this.stale && this.analysis?.assembly?.ok === true;
   }
 
   // On the page
@@ -208,12 +209,15 @@ export class MechanismEditor implements LessonEditor {
     if (focus) this.moveFocus(focus);
   }
 
-  /** Takes a keyboard along to the question about a new joint, and from there to the joint. */
+  /**
+   * Takes a keyboard along to the question about a new joint, and from there to the joint; and away
+   * from a button that has done all it can.
+   */
   private moveFocus(focus: Element): void {
     const { selected, choosing } = this.model;
     const asked = choosing !== null && choosing !== this.asked;
     this.asked = choosing;
-    if (!asked && focus.isConnected) return;
+    if (!asked && focus.isConnected && !focus.matches(":disabled")) return;
     const joint = selected?.kind === "joint" && !asked ? `#mj_${selected.id}` : "#editorBar";
     document.querySelector<HTMLElement>(`${joint} button:enabled`)?.focus();
   }

@@ -1,0 +1,60 @@
+import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
+
+type Point = readonly [x: number, y: number];
+
+/** A thing or place on a builder's board, as automation names it. */
+export type BoardPlace<Port> =
+  { port: Port } | { part: string } | { wire: string } | { board: Point };
+
+/** A target as the board marks it, or a place written as "x,y". `Port` is the board's own kind. */
+export function placeOf<Port extends { part: string; port: string }>(
+  target: BoardTarget,
+): BoardPlace<Port> {
+  const { kind, id = "", part = "", port = "", board = "" } = target;
+  if (kind === "port") return { port: { part, port } as Port };
+  if (kind === "part") return { part: id };
+  if (kind === "wire") return { wire: id };
+  const [x = Number.NaN, y = Number.NaN] = board.split(",").map(Number);
+  return { board: [x, y] };
+}
+
+/** Where a place is on the board; nowhere when the design doesn't have the thing. */
+export function pointOf<Port, Wire>(
+  place: BoardPlace<Port>,
+  model: {
+    part(id: string): { x: number; y: number } | undefined;
+    wire(id: string): Wire | undefined;
+  },
+  positionOf: (port: Port) => Point | undefined,
+  pointOn: (wire: Wire) => Point | undefined,
+): Point | undefined {
+  if ("board" in place) return place.board;
+  if ("port" in place) return positionOf(place.port);
+  if ("part" in place) {
+    const part = model.part(place.part);
+    return part && [part.x, part.y];
+  }
+  const wire = model.wire(place.wire);
+  return wire && pointOn(wire);
+}
+
+/** How far from a wire a pointer still means it, in px, where nothing else is near. */
+export const wireReach = { touch: 14, pen: 10, mouse: 8 };
+
+/** How far a pointer reaches, in px. The keyboard's cursor stands exactly where it means. */
+export function reachOf(
+  { pointerType, pointerId }: BoardEvent,
+  reach: Readonly<Record<"touch" | "pen" | "mouse", number>>,
+): number {
+  if (pointerId === -1) return 0;
+  if (pointerType === "touch") return reach.touch;
+  return pointerType === "pen" ? reach.pen : reach.mouse;
+}
+
+export function distanceToLine([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
+  const [dx, dy] = [bx - ax, by - ay];
+  const length = dx * dx + dy * dy;
+  const share = length > 0 ? ((x - ax) * dx + (y - ay) * dy) / length : 0;
+  const along = Math.min(Math.max(share, 0), 1);
+  return Math.hypot(ax + along * dx - x, ay + along * dy - y);
+}
