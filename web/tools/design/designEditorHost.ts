@@ -23,7 +23,7 @@ import type {
 } from "../editing/lessonEditor.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
 import { StatusLine } from "../editing/statusLine.ts";
-import { editTools, toolButton, toolGroup, viewTools } from "../editing/toolbar.ts";
+import { editTools, renderTools, toolButton, toolGroup, viewTools } from "../editing/toolbar.ts";
 import { RunDriver } from "../stage/runDriver.ts";
 import { errorText } from "../texts/refusals.ts";
 import { type CheckWords, DesignChallenges } from "./challenges.ts";
@@ -291,7 +291,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     const { ed } = panel;
     const tools = panel.tools();
     const display = tools.filter(tool => tool.display);
-    render(
+    renderTools(
+      byId("editorBar"),
+      panel.editor.root,
       html`${toolGroup("kind", tools.filter(tool => !tool.display).map(toolButton))}
         ${display.length > 0 ? toolGroup("display", display.map(toolButton)) : nothing}
         ${editTools({
@@ -301,7 +303,6 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
             : undefined,
         })}
         ${viewTools(panel.editor, lang)}`,
-      byId("editorBar"),
     );
   }
 
