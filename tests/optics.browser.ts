@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
 import { dragOnBoard, openPack, pointOf, readEditor, solved, tapBoard } from "./designBoard.ts";
 import { glassesLesson, periscopeLesson } from "./opticsLesson.ts";
-import { expect, test } from "./page.ts";
+import { expect, openLesson, test } from "./page.ts";
 
 // The learner leads the light to where it is wanted, with real pointers and keys.
 
@@ -68,11 +68,69 @@ test.describe("by touch on a phone", () => {
     await page.locator("#bStart").tap();
     await expect.poll(() => solved(page)).toEqual(["sharp"]);
 
+    // the eye's own lens can be exchanged, and taken again
+    await tapBoard(page, "lens eye");
+    await page.locator("#opFocal_1").tap();
+    await expect(page.locator("#bSelected")).toContainText("focal length 55 cm");
+    await page.locator("#opFocal_0").tap();
+    await expect(page.locator("#bSelected")).toContainText("focal length 10 cm");
+
     await tapBoard(page, "medium slab");
     await page.locator("#opMaterial_1").tap();
     await expect(page.locator("#bSelected")).toContainText("refractive index 1.5");
     await page.locator("#tUndo").tap();
     await expect(page.locator("#bSelected")).toContainText("refractive index 1.1");
+  });
+});
+
+test("a pull of a few pixels turns a mirror the way of the hand, a tap by one step", async ({
+  page,
+}) => {
+  await openPack(page, periscopeLesson());
+  await tapBoard(page, "mirror old");
+  const angle = async () => (await read(page)).design.mirrors[0]?.angle;
+  const { x, y } = await pointOf(page, "turn");
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 6, y);
+  await page.mouse.up();
+  expect(await angle()).toBe(85);
+  await tapBoard(page, "turn");
+  expect(await angle()).toBe(90);
+});
+
+test("on a phone, no name stands at another thing", async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 });
+  await openLesson(page, "optics-glasses");
+  await page.locator("#modeBuild").click();
+  await expect(page.locator("#opLens")).toBeVisible();
+  const nameAt = async (text: string) => {
+    const { x, width } = (await page.locator(".name", { hasText: text }).boundingBox())!;
+    return x + width / 2;
+  };
+  for (const [name, own, other] of [
+    ["Long eye", "lens eye_long", "screen back_long"],
+    ["Back wall 1", "screen back_long", "lens eye_long"],
+    ["Short eye", "lens eye_short", "screen back_short"],
+    ["Back wall 2", "screen back_short", "lens eye_short"],
+  ] as const) {
+    const x = await nameAt(name);
+    const [near, far] = [await pointOf(page, own), await pointOf(page, other)];
+    expect(Math.abs(x - near.x), name).toBeLessThan(Math.abs(x - far.x));
+  }
+});
+
+test.describe("a small bench", () => {
+  test.use({ viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true });
+
+  test("a mirror is reached beside the knob of its neighbour", async ({ page }) => {
+    await openLesson(page, "optics-solar-tower");
+    await page.locator("#modeBuild").click();
+    await expect(page.locator("#opMirror")).toBeVisible();
+    const before = (await read(page)).design.mirrors;
+    await tapBoard(page, "mirror middle", "mirror east");
+    expect(await readEditor(page)).toMatchObject({ selected: { id: "east" } });
+    expect((await read(page)).design.mirrors).toEqual(before);
   });
 });
 

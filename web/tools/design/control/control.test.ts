@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlEditorOptions } from "../../../../core/src/engines/control-systems/editing.ts";
+import { ControlLoop } from "../../../../core/src/engines/control-systems/loop.ts";
 import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
@@ -35,7 +36,7 @@ const pack = samplePack({
   experiment: { stop: [{ type: "time", seconds: 20 }] },
 });
 
-function edit(change: Partial<ControlEditorOptions> = {}) {
+function edit(change: Partial<ControlEditorOptions> = {}, design = tank) {
   const options: ControlEditorOptions = {
     operations: ["controller", "kp", "ki", "limits", "rate", "setpoint", "disturbance"],
     controllers: ["p", "pi"],
@@ -52,7 +53,7 @@ function edit(change: Partial<ControlEditorOptions> = {}) {
   };
   const said: string[] = [];
   const ui: DesignPanelHost<ControlDesign, ControlEditorOptions> = {
-    model: new DesignModel(options, tank),
+    model: new DesignModel(options, design),
     pack,
     lang: "en",
     say: (_key, vars) => said.push(String(vars?.why)),
@@ -170,6 +171,30 @@ test("a loop that runs away is drawn up to there and explained", async () => {
   const uneven = { ...tank, sensor: { sample: 0.015 } };
   const refusal = runDesign(pack, createEngineRegistry(), uneven).error!;
   expect(panel.engineError(refusal.code, refusal.message, "en")).toMatch(/sample time/);
+});
+
+test("the results judge a whole run, and only what it had to do", () => {
+  vi.stubGlobal("requestAnimationFrame", setImmediate);
+  const told = (design: ControlDesign, steps?: number) => {
+    const { panel } = edit({}, design);
+    const loop = new ControlLoop(design, 0.01);
+    for (let i = 0; i < (steps ?? 2000); i++) loop.step();
+    const [state, values] = [loop.report(), loop.values()];
+    panel.showReport({ state, values, checked: false, running: steps !== undefined });
+    const { lines, issues } = panel.results();
+    return [...lines, ...issues.map(({ text }) => text)].join(" ");
+  };
+  // while the output still rises, it's neither unstable nor late
+  expect(told(tank, 150)).toMatch(/^Now: output/);
+  expect(told(tank, 150)).not.toMatch(/Not stable|settling|does not stay/);
+  expect(told(tank)).toMatch(/^At the end.*settling time/);
+
+  const holds = { ...tank, plant: { ...tank.plant, start: 60 }, setpoint: [{ t: 0, value: 60 }] };
+  expect(told(holds)).not.toMatch(/settling|of the step/);
+
+  const shut = { ...tank, controller: { type: "open" as const, bias: 0 } };
+  expect(told(shut)).not.toContain("asked for more");
+  expect(told({ ...shut, controller: { type: "open", bias: 120 } })).toContain("asked for more");
 });
 
 test("nothing of the drawing covers anything else on any stage", () => {

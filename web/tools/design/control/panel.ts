@@ -383,11 +383,36 @@ export class ControlPanel
 
   // Results
 
+  /** The loop's figures are a verdict on its whole response: a run that goes on has none yet. */
+  private get goesOn(): boolean {
+    const { state, running } = this.report;
+    return (
+      running &&
+      state !== null &&
+      state.time < (this.response()?.end.time ?? Number.POSITIVE_INFINITY) - 1e-6
+    );
+  }
+
   override results(): PanelResults {
     const { design, isOpen } = this.ed;
+    const { plant, setpoint, controller, actuator } = design;
     const value = (key: string) => entryOf(this.report.values, key) ?? 0;
     const output = (key: string) => plantValue(design, value(key));
     const time = (key: string) => (value(key) < 0 ? this.text("ct_never") : seconds(value(key)));
+    const issues: PanelResults["issues"] = [];
+    const note = (key: string, vars?: Record<string, string>, error = false) =>
+      issues.push({ text: this.text(key, vars), error });
+    const saturated = value("saturated_time");
+    const signal = this.text("ct_resultSignal", {
+      lo: percent(value("min_u")),
+      hi: percent(value("max_u")),
+      sat: seconds(saturated),
+    });
+    if (this.goesOn) {
+      note("ct_model");
+      return { lines: [this.summary(value("y"), value("r"), value("time")), signal], issues };
+    }
+
     const lines = [
       this.text("ct_resultEnd", {
         t: seconds(value("time")),
@@ -396,7 +421,10 @@ export class ControlPanel
         e: output("error"),
       }),
     ];
-    if (design.setpoint.length > 1 || !isOpen) {
+    // a loop that only has to hold its value makes no step to be judged
+    const before = setpoint.at(-2)?.value ?? plant.start ?? plant.rest ?? 0;
+    const steps = before !== setpoint.at(-1)?.value;
+    if (steps && (setpoint.length > 1 || !isOpen)) {
       lines.push(
         this.text("ct_resultStep", {
           o: percent(value("overshoot")),
@@ -405,22 +433,24 @@ export class ControlPanel
         }),
       );
     }
-    const saturated = value("saturated_time");
-    lines.push(
-      this.text("ct_resultSignal", {
-        lo: percent(value("min_u")),
-        hi: percent(value("max_u")),
-        sat: seconds(saturated),
-      }),
-    );
-    const issues: PanelResults["issues"] = [];
-    const note = (key: string, vars?: Record<string, string>, error = false) =>
-      issues.push({ text: this.text(key, vars), error });
+    lines.push(signal);
     if (value("stable") === 0) note("ct_unstable", undefined, true);
-    if (saturated > 0) note("ct_saturated", { s: seconds(saturated) });
-    if (value("settling_time") < 0 && !isOpen) note("ct_notSettled");
+    // a fixed command may be the very limit, and then nothing more was asked for
+    const { bias = 0 } = controller;
+    const asksForMore = !isOpen || bias < actuator.min || bias > actuator.max;
+    if (saturated > 0 && asksForMore) note("ct_saturated", { s: seconds(saturated) });
+    if (steps && value("settling_time") < 0 && !isOpen) note("ct_notSettled");
     note("ct_model");
     return { lines, issues };
+  }
+
+  private summary(y: number, r: number, time: number): string {
+    const { design } = this.ed;
+    return this.text("ct_chartSummary", {
+      y: plantValue(design, y),
+      r: plantValue(design, r),
+      s: rounded(time, 1),
+    });
   }
 
   /** The same response as on the board, for whoever looks at the 3D view. */
@@ -460,11 +490,7 @@ export class ControlPanel
         },
       ],
       yUnit: plantUnit(design),
-      summary: this.text("ct_chartSummary", {
-        y: plantValue(design, y),
-        r: plantValue(design, r),
-        s: rounded(time, 1),
-      }),
+      summary: this.summary(y, r, time),
     });
     const { min, max } = design.actuator;
     lineChart(signals, {

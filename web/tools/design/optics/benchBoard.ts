@@ -19,7 +19,7 @@ import {
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/tracer.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
-import type { DragKind } from "../../boards/boardView.ts";
+import type { DragKind, Release } from "../../boards/boardView.ts";
 import type { Box } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import { LabelRoom } from "../labelRoom.ts";
@@ -53,6 +53,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   private readonly words: BenchWords;
   /** Where a turning drag holds its thing: degrees from the thing's own direction to the pointer. */
   private hold = 0;
+  /** Where the pointer last came down. */
+  private pressed: BoardEvent | undefined;
   /** The end at which the knob was taken, at which it stays. */
   private heldEnd: 1 | -1 | undefined;
 
@@ -122,8 +124,12 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     const knob = this.knob();
     // the keyboard turns things by a key of its own
     const byHand = event.pointerId >= 0;
-    if (knob && byHand && Math.hypot(knob.x - point[0], knob.y - point[1]) <= within) {
-      return { kind: "turn" };
+    const toKnob = knob ? Math.hypot(knob.x - point[0], knob.y - point[1]) : within + 1;
+    if (byHand && toKnob <= within) {
+      // the knob may stand close to a neighbour, which is then meant by a touch nearer to it
+      const neighbour = this.elementNear(point, toKnob);
+      const own = !neighbour || this.ed.isSelected(neighbour.kind ?? "", neighbour.id ?? "");
+      return own ? { kind: "turn" } : neighbour;
     }
     return this.elementNear(point, within) ?? super.pick(event);
   }
@@ -184,6 +190,24 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     super.dragEnd(target, event);
   }
 
+  override press(target: BoardTarget, event: BoardEvent): Release | undefined {
+    this.pressed = event;
+    return super.press(target, event);
+  }
+
+  /**
+   * The steps by which a tap turns: one, unless it was a pull at the knob. On a small bench a step is
+   * shorter than what the board takes for a drag, and must still go the way of the finger.
+   */
+  private tappedSteps({ clientX, clientY }: BoardEvent): number {
+    const { pressed = { clientX, clientY } } = this;
+    if (Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) < 3) return 1;
+    const bearing = (x: number, y: number) => this.bearing(...this.toBoard(x, y));
+    const pulled = bearing(clientX, clientY) - bearing(pressed.clientX, pressed.clientY);
+    const turn = ((pulled + 540) % 360) - 180;
+    return Math.round(turn / this.ed.angleStep) || 1;
+  }
+
   override tap({ kind = "", id = "" }: BoardTarget, event: BoardEvent): void {
     const { ed, words } = this;
     const { selected } = ed;
@@ -192,7 +216,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       const id = words.attempt(() => ed.placeAt(...point));
       if (id !== null && ed.selected) words.say(hintKey(ed, ed.selected));
     } else if (kind === "turn") {
-      if (selected) words.attempt(() => ed.turn(selected.kind, selected.id, 1));
+      if (selected)
+        words.attempt(() => ed.turn(selected.kind, selected.id, this.tappedSteps(event)));
     } else {
       ed.select(ed.element(kind, id) ? { kind, id } : null);
     }
@@ -224,15 +249,21 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
 
   // Drawing
 
+  /** Texts may stand out into the margin as far as the rulers leave it free. */
+  private get roomForTexts(): Box {
+    const [width, height] = this.boardSize;
+    const edge = this.px(6);
+    return { x0: -edge, y0: -edge, x1: width + this.px(20), y1: height + this.px(3) };
+  }
+
   protected override draw(): void {
     const { vb, ed } = this;
     const { design } = ed;
     const [width, height] = this.boardSize;
     const { report } = lightOn(design);
     const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
-    const edge = this.px(6);
-    const frame = { x0: -edge, y0: -edge, x1: width + edge, y1: height };
-    const labels = new LabelRoom(frame, [
+    const labels = new LabelRoom(this.roomForTexts, [
+      ...this.knobBox(),
       ...standing.flatMap(kind =>
         (design[opticsLists[kind]] ?? []).flatMap(one => this.solid(one)),
       ),
@@ -492,13 +523,18 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
   }
 
-  private solid(element: OpticsSegment | OpticsSource): Box[] {
+  /** The ends of the line in which a thing stands. */
+  private body(element: OpticsSegment | OpticsSource): [from: Point, to: Point] {
     const { half, line } = this.extent(element);
     const { x, y, angle } = element;
     // a lamp's box stands behind the place from which it shines
     const middle = along([x, y], directionOf(angle), "length" in element ? 0 : -this.cm(8));
-    const ends = [-half, half].map(way => along(middle, line, way));
-    return this.alongLine(ends[0]!, ends[1]!, this.px(14), this.px("length" in element ? 5 : 9));
+    return [along(middle, line, -half), along(middle, line, half)];
+  }
+
+  private solid(element: OpticsSegment | OpticsSource): Box[] {
+    const [from, to] = this.body(element);
+    return this.alongLine(from, to, this.px(14), this.px("length" in element ? 5 : 9));
   }
 
   /** The same for the light, as far as a few rays tell where it is. */
@@ -513,13 +549,23 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       );
   }
 
-  /** The names of all things, each beside its thing where it covers nothing else. */
+  /**
+   * The names of all things, each beside its thing where it covers nothing else. A name that would
+   * stand nearer to another thing is left out: it would be taken for that thing's. So is one that
+   * would be cut off.
+   */
   private drawNames(labels: LabelRoom) {
     const { design } = this.ed;
+    const bodies = new Map(
+      standing.flatMap(kind =>
+        (design[opticsLists[kind]] ?? []).map(one => [one.id, this.body(one)] as const),
+      ),
+    );
     const named = (kind: OpticsKind, id: string, spots: (width: number) => Point[]) => {
       const text = this.words.label(kind, id);
       const width = this.px(0.64 * textSize * text.length);
-      const spot = labels.find(spots(width), width, this.px(textSize + 1));
+      const places = spots(width);
+      const spot = places.length > 0 && labels.find(places, width, this.px(textSize + 1));
       if (!spot) return nothing;
       return this.write("name", spot, textSize, text);
     };
@@ -532,7 +578,11 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       const lamp = !("length" in element);
       const [aside, above] = [width / 2 + this.px(lamp ? 22 : 10), endY + this.px(lamp ? 18 : 13)];
       const flush = width / 2 - this.px(10);
-      return [
+      const beyond = [1, -1].map((end): Point => {
+        const [right, down] = [end * cos, -end * sin];
+        return [x + right * (half + width / 2 + this.px(12)), y + down * (half + this.px(18))];
+      });
+      const around: Point[] = [
         [x, y - above],
         [x, y + above],
         [x + flush, y - above],
@@ -543,7 +593,13 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         [x - aside, y + endY - this.px(6)],
         [x + endX / 2, y - this.px(18)],
         [x - endX / 2, y + this.px(18)],
-      ] as Point[];
+        [x + flush, y + above],
+        [x - flush, y + above],
+      ];
+      // far above the middle of a long slanting line, a name hangs in the air
+      const slanting = Math.min(endX, endY) > this.px(40);
+      const spots = slanting ? [...beyond, ...around] : [...around, ...(lamp ? [] : beyond)];
+      return spots.filter(spot => this.tellsOf(element.id, spot, width, bodies));
     };
     return [
       ...standing.flatMap(kind =>
@@ -555,6 +611,34 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         ),
       ),
     ];
+  }
+
+  /** Whether a name at a spot can be read whole, and is taken for that of its own thing. */
+  private tellsOf(
+    id: string,
+    [x, y]: Point,
+    width: number,
+    bodies: ReadonlyMap<string, readonly [from: Point, to: Point]>,
+  ): boolean {
+    const { x0, y0, x1, y1 } = this.roomForTexts;
+    // letters are narrower than their estimate
+    const [halfWidth, halfHeight] = [width / 2 - this.px(6), this.px(textSize / 2 - 2)];
+    if (x - halfWidth < x0 || x + halfWidth > x1) return false;
+    if (y - halfHeight < y0 || y + halfHeight > y1) return false;
+    const letters = [-0.4, 0, 0.4].map(share => this.toBench(x + share * width, y));
+    const gap = ([from, to]: readonly [Point, Point]) =>
+      Math.min(...letters.map(letter => distanceToLine(from, to, letter)));
+    const own = bodies.get(id);
+    const clear = own ? 1.25 * gap(own) : 0;
+    for (const [other, body] of bodies) if (other !== id && gap(body) <= clear) return false;
+    return true;
+  }
+
+  private knobBox(): Box[] {
+    const knob = this.knob();
+    if (!knob) return [];
+    const [[x, y], size] = [this.at([knob.x, knob.y]), this.px(13)];
+    return [{ x0: x - size, y0: y - size, x1: x + size, y1: y + size }];
   }
 
   private drawKnob() {
@@ -610,9 +694,13 @@ const colourOf = (source: number) => sourceColours[source % sourceColours.length
 const place = ([x, y]: Point) => `${Math.round(x * 1e4) / 1e4} ${Math.round(y * 1e4) / 1e4}`;
 
 /** Centimetres from a point to a thing that stands as a line or a point. */
-function distanceTo(element: OpticsSegment | OpticsSource, [px, py]: Point): number {
-  if (!("length" in element)) return Math.hypot(element.x - px, element.y - py);
-  const [[ax, ay], [bx, by]] = segmentEnds(element);
+function distanceTo(element: OpticsSegment | OpticsSource, point: Point): number {
+  if (!("length" in element)) return Math.hypot(element.x - point[0], element.y - point[1]);
+  const [from, to] = segmentEnds(element);
+  return distanceToLine(from, to, point);
+}
+
+function distanceToLine([ax, ay]: Point, [bx, by]: Point, [px, py]: Point): number {
   const [dx, dy] = [bx - ax, by - ay];
   const share = ((px - ax) * dx + (py - ay) * dy) / (dx * dx + dy * dy);
   const near = Math.min(Math.max(share, 0), 1);

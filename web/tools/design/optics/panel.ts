@@ -132,13 +132,14 @@ export class OpticsPanel
     const { ed } = this;
     const { id, material } = medium;
     const { n = 1 } = ed.design.materials?.find(one => one.id === material) ?? {};
+    const own = ed.model.start.media?.find(one => one.id === id);
     const critical = this.value("critical_angle", id);
     const reflections = this.value("tir", id) ?? 0;
     return html`${
       ed.allowed("material")
         ? this.offered({
             ...{ id: "opMaterial", label: this.text("op_material"), value: material },
-            offered: ed.materials,
+            offered: withOwn(ed.materials, own?.material),
             word: value => this.materialName(value),
             set: value => ed.setMaterial(id, value),
           })
@@ -168,8 +169,10 @@ export class OpticsPanel
       const go = (way: 1 | -1) => () => this.attempt(() => step(way));
       return stepperRow({ id: rowId, label, value, less: go(-1), more: go(1) });
     };
+    // a lens that stays in its place may still be exchanged
+    const still = !moves && !turns && kind === "lens" && ed.allowed("focal");
     return html`
-      ${ed.model.frozen ? nothing : cardNote(this.text(hintKey(ed, { kind, id })))}
+      ${ed.model.frozen || still ? nothing : cardNote(this.text(hintKey(ed, { kind, id })))}
       ${"focal" in element ? this.lensRows(element) : nothing}
       ${row("opTurn", "op_angle", degrees(shownAngle(element)), turns, way => ed.turn(kind, id, way))}
       ${row("opX", "op_x", this.length(x), moves, way => ed.nudge(kind, id, way, 0))}
@@ -180,12 +183,13 @@ export class OpticsPanel
 
   private lensRows({ id, focal }: OpticsLens) {
     const { ed } = this;
+    const own = ed.model.start.lenses?.find(one => one.id === id);
     const f = this.length(Math.abs(focal));
     return html`${
       ed.allowed("focal")
         ? this.offered({
             ...{ id: "opFocal", label: this.text("op_focal"), value: focal },
-            offered: ed.focals,
+            offered: withOwn(ed.focals, own?.focal),
             word: value => this.length(value),
             set: value => ed.setFocal(id, value),
           })
@@ -282,3 +286,7 @@ export class OpticsPanel
     return { ...super.info(), drawn: this.editor?.drawn() ?? null };
   }
 }
+
+/** The lesson's own value can always be taken again. */
+const withOwn = <Value>(offered: readonly Value[], own: Value | undefined): readonly Value[] =>
+  own === undefined || offered.includes(own) ? offered : [own, ...offered];
