@@ -4,7 +4,7 @@ import { expect, openLesson, test } from "./page.ts";
 const lessons = (page: Page) => page.locator(".lib-lesson");
 
 test("a word finds lessons, and a hint helps when it doesn't", async ({ page }) => {
-  await page.goto("/?lang=en");
+  await page.goto("/?lang=en&direction=thermal");
   const search = page.getByRole("searchbox", { name: "Find a lesson" });
   await search.fill("zebra");
   await expect(page.getByRole("status").getByText("No lesson matches “zebra”.")).toBeVisible();
@@ -38,7 +38,25 @@ test("the library over an open lesson closes with Escape", async ({ page }) => {
   await openLesson(page, "free-fall");
   await page.locator("#btnLibrary").click();
   await expect(page.getByRole("searchbox")).toBeFocused();
+  // what it covers can't be reached by keyboard either
+  await expect(page.locator("#vPersp")).toBeHidden();
   await page.keyboard.press("Escape");
   await expect(page.locator("#btnLibrary")).toBeFocused();
   await expect(page.locator("#lessonTitle")).toBeVisible();
+});
+
+test.describe("without a connection", () => {
+  test.use({ expectedFault: /ERR_FAILED/ });
+
+  test("a lesson whose editor can't be fetched stays closed, and opens once it can", async ({
+    page,
+  }) => {
+    await page.route(/circuitBuilderHost.*js$/, route => route.abort(), { times: 1 });
+    await page.goto("/?lang=en&direction=circuits");
+    await lessons(page).first().click();
+    await expect(page.locator(".toast")).toContainText("connect to the internet once");
+    await expect(page.locator("#lessonTitle")).toBeHidden();
+    await lessons(page).first().click();
+    await expect(page.locator("#modeBuild")).toHaveAttribute("aria-pressed", "true");
+  });
 });

@@ -113,6 +113,27 @@ test("a lesson that opens for building leads to the experiment that its steps ar
   await expect(page.locator("#steps")).toBeVisible();
 });
 
+test("on a phone held sideways every tab and mode has room, and each lesson begins at its top", async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 640, height: 360 });
+  await openLesson(page, "circuit-basics", "lang=ru");
+  await expect(page.locator("#lessonTitle")).toHaveText("Электрическая цепь");
+  const cut = await page.evaluate(() =>
+    [...document.querySelectorAll("#panelTabs, #lessonTitle, #modeBar, #modeBar > *")]
+      .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
+      .map(({ id }) => id),
+  );
+  expect(cut).toEqual([]);
+  await expect(page.getByRole("tab", { name: "Результаты" })).toBeVisible();
+
+  const place = () => page.locator("#sheetBody").evaluate(({ scrollTop }) => scrollTop);
+  await page.locator("#steps").scrollIntoViewIfNeeded();
+  expect(await place()).toBeGreaterThan(0);
+  await page.locator("#modeGuided").click();
+  await expect.poll(place).toBe(0);
+});
+
 test("another language reaches what was said before, and the names on a board", async ({
   page,
 }) => {

@@ -36,12 +36,8 @@ export async function adopt(
     movable,
     ...(project && { edits: project.edits, values: project.parameters }),
   });
-  const result: { failure?: unknown } = {};
-  const missing = (failure: unknown) => {
-    console.error("a part of the lesson is missing:", failure);
-    result.failure ??= failure;
-  };
-  const factories = await fetchFactories(pack).catch(missing);
+  // without its editor the lesson would lose what the learner has built in it
+  const factories = await fetchFactories(pack);
   if (project) await app.ensureLanguage(project.lang);
   const lesson: OpenLesson = {
     pack,
@@ -56,8 +52,13 @@ export async function adopt(
     // a design that is only to be watched is watched in the room first
     referenceShown: !pack.design || pack.lesson?.designEditor !== undefined,
   };
+  const result: { failure?: unknown } = {};
+  const missing = (failure: unknown) => {
+    console.error("a part of the lesson is missing:", failure);
+    result.failure ??= failure;
+  };
   try {
-    addEditors(app, lesson, factories ?? {}, project?.builder);
+    addEditors(app, lesson, factories, project?.builder);
   } catch (failure) {
     missing(failure);
   }
@@ -89,7 +90,7 @@ export async function adopt(
   app.translate();
   // the button that was pressed is gone; a keyboard goes on from the lesson's title
   if (leaving) byId("lessonTitle").focus();
-  app.sheet.show("task");
+  app.sheet.startOver();
   await loadStage(app).catch(missing);
   return result;
 }

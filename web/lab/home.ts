@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { textOrigin } from "../i18n/textCatalog.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { entryText, groupOf } from "./catalog.ts";
@@ -66,9 +67,10 @@ export class HomeScreen {
   private welcome(): TemplateResult {
     const { host, saved } = this;
     const featured = this.entry(featuredLesson);
+    const title = this.text("home_title");
     return html`
       <div class="home-welcome">
-        <h2>${this.text("home_title")}</h2>
+        <h2 lang=${textOrigin(title)?.lang ?? nothing}>${unparted(title)}</h2>
         <p>${this.text("home_lead")}</p>
         <div class="home-actions">
           ${
@@ -174,6 +176,11 @@ export class HomeScreen {
       </div>
     `;
   }
+}
+
+/** Keeps the short word that ends a sentence on the line of the word before it. */
+function unparted(text: string): string {
+  return text.replace(/\s(?=\S{1,4}\p{Sentence_Terminal})/gu, "\u00a0");
 }
 
 function icon(name: IconName): unknown {

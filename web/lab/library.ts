@@ -147,7 +147,9 @@ export class LibraryScreen {
   /** Searches for a word that the learner didn't type. */
   private suggest(word: string): void {
     this.query = word;
-    this.render();
+    // the word is for the whole library, and the chosen direction may have no lesson for it
+    if (word !== "" && this.direction !== undefined) this.choose(undefined);
+    else this.render();
     this.focusSearch();
   }
 

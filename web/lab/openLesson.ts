@@ -16,6 +16,7 @@ import { quantity } from "../tools/texts/quantity.ts";
 import type { LabApp } from "./app.ts";
 import type { makeDiagram } from "./reference/diagram.ts";
 import { dropRun, type LessonRun } from "./running.ts";
+import { reach } from "./status.ts";
 
 /** A body whose start the learner may move along its parent's x axis, in metres. */
 export interface MovableBody {
@@ -71,13 +72,16 @@ export function editorOf({ lesson }: LessonPack): EditorSource | undefined {
 /** Fetches the code that the lesson's editor and drawing need. */
 export async function fetchFactories(pack: LessonPack): Promise<LessonFactories> {
   const { design, circuit, logic } = pack;
-  const [editor, reference, diagram] = await Promise.all([
-    editorOf(pack)?.(pack),
-    design
-      ? (await import("../tools/design/designEditorHost.ts")).designReference(pack)
-      : undefined,
-    circuit || logic ? (await import("./reference/diagram.ts")).makeDiagram : undefined,
-  ]);
+  const drawsDesign = async () =>
+    (await import("../tools/design/designEditorHost.ts")).designReference(pack);
+  const drawsCircuit = async () => (await import("./reference/diagram.ts")).makeDiagram;
+  const [editor, reference, diagram] = await reach(
+    Promise.all([
+      editorOf(pack)?.(pack),
+      design && drawsDesign(),
+      circuit || logic ? drawsCircuit() : undefined,
+    ]),
+  );
   return {
     ...(editor && { editor }),
     ...(reference && { reference }),

@@ -8,7 +8,7 @@ import { adopt, usualMode } from "./adoption.ts";
 import type { LabApp } from "./app.ts";
 import { labBasePath, maxFileBytes } from "./catalog.ts";
 import { editorOf } from "./openLesson.ts";
-import { problemOf } from "./status.ts";
+import { problemOf, reach, refuseLesson } from "./status.ts";
 import { importTranslation } from "./translations.ts";
 import { type KeptProject, keptWork } from "./visitWork.ts";
 
@@ -86,7 +86,7 @@ export async function openSample(
   const latest = app.imports.ask();
   let bytes: Uint8Array;
   try {
-    const response = await fetch(`${labBasePath}packs/${file}`);
+    const response = await reach(fetch(`${labBasePath}packs/${file}`));
     if (!response.ok && response.headers.has("x-vornalis-offline")) {
       const missing = () => labText(app.lang, "off_lessonMissing");
       app.fail({ code: "LESSON_NOT_KEPT", message: missing(), where: file }, missing);
@@ -96,7 +96,7 @@ export async function openSample(
     bytes = new Uint8Array(await response.arrayBuffer());
   } catch (error) {
     if (!latest()) return;
-    app.fail(problemOf(error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`));
+    refuseLesson(app, error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`);
     // a step in the history may have named the lesson already
     if (app.pack) app.writeAddress("replace");
     return;
@@ -173,7 +173,7 @@ export async function importBytes(
     try {
       return await importPack(app, bytes, name, options);
     } catch (error) {
-      app.fail(problemOf(error, "IMPORT_FAILED", name));
+      refuseLesson(app, error, "IMPORT_FAILED", name);
       return false;
     }
   });
@@ -181,7 +181,7 @@ export async function importBytes(
 
 /** Checks a pack, with engines and checks that are fetched when they are first needed. */
 export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackCheckReport> {
-  const code = await import("./lessonCode.ts");
+  const code = await reach(import("./lessonCode.ts"));
   app.registry ??= code.createEngineRegistry();
   app.designKinds = code.designKindScenes;
   return code.checkPack(bytes, app.registry);

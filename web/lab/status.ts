@@ -79,6 +79,28 @@ export function fail(app: LabApp, error: PackProblem, text?: () => string): void
   byId<HTMLDetailsElement>("reportCard").open = true;
 }
 
+/** What the page fetches didn't come: the device has no connection. */
+class Unreachable extends Error {}
+
+/** Waits for what is fetched, and tells a lost connection from other failures. */
+export async function reach<Fetched>(coming: Promise<Fetched>): Promise<Fetched> {
+  try {
+    return await coming;
+  } catch (error) {
+    throw new Unreachable(messageOf(error));
+  }
+}
+
+/** Shows why a lesson didn't open. Nothing is wrong with one that only couldn't be fetched. */
+export function refuseLesson(app: LabApp, thrown: unknown, code: string, where: string): void {
+  if (thrown instanceof Unreachable) {
+    const problem = problemOf(thrown, "SAMPLE_UNAVAILABLE", where);
+    app.fail(problem, () => labText(app.lang, "off_lessonMissing"));
+  } else {
+    app.fail(problemOf(thrown, code, where));
+  }
+}
+
 /** Returns what was thrown in the form of the package check. Plain exceptions get the given code and place. */
 export function problemOf(thrown: unknown, code: string, where: string): PackProblem {
   if (!(thrown instanceof VornError)) return { code, message: messageOf(thrown), where };

@@ -64,7 +64,7 @@ export function pagelessLab(store = new MemoryStore()) {
       said.push(text());
     },
     library: { forPack: async () => [], put: async () => {}, remove: async () => {} },
-    sheet: { show: nothing },
+    sheet: { show: nothing, startOver: nothing },
     classroom: { on: false },
   });
   app.work.renderSaveState = nothing;

@@ -49,9 +49,10 @@ function refreshRunBar(app: LabApp): void {
   button("bStart", state === "stopped" ? "runAgain" : "start", active && !under);
   button("bPause", state === "paused" ? "resume" : "pause", active && under);
   button("bReset", "reset", active && state !== "idle");
-  // the two stand in one place, and a keyboard stays there
+  // a keyboard goes on where the button that it pressed can't be pressed again
   if (pressed === "bStart" && under) byId("bPause").focus();
   if (pressed === "bPause" && !under) byId("bStart").focus();
+  if (pressed === "bReset" && state === "idle") byId("bStart").focus();
   setHidden(byId("speedBox"), !app.timed());
   refreshStep(app, state === "running");
 

@@ -39,7 +39,10 @@ export class LessonSheet {
   private readonly ownToggle = new Set<string>();
   private current: SheetTab = "task";
   private building = false;
-  private scrolled = false;
+  /** What the learner has scrolled: the panel's content, or on a small screen in class all of it. */
+  private readonly scrolled = new Set<EventTarget | null>();
+  private readonly tabsFit = new ResizeObserver(fitTabs);
+  private labels = "";
   private queued = false;
 
   constructor(host: SheetHost) {
@@ -54,9 +57,10 @@ export class LessonSheet {
         if (!this.ownToggle.delete(id) && card.open) this.show(tab);
       });
     }
-    byId("sheetBody").addEventListener("scroll", () => {
-      this.scrolled = true;
+    byId("sheet").addEventListener("scroll", ({ target }) => this.scrolled.add(target), {
+      capture: true,
     });
+    this.tabsFit.observe(byId("panelTabs"));
     const selectedPart = byId("bSelectedCard");
     new MutationObserver(changes => {
       const appeared = changes.some(({ oldValue }) => oldValue !== null) && !selectedPart.hidden;
@@ -78,6 +82,13 @@ export class LessonSheet {
     const { tab: id } = sheetTabs.get(tab)!;
     if (byId(id).hidden || (tab === this.current && !focus)) return;
     this.tabs.select(id, focus);
+  }
+
+  /** Another lesson, or another way to work on it, is read from its beginning. */
+  startOver(): void {
+    this.show("task");
+    this.scrollUp();
+    this.toTop("sheet");
   }
 
   /** Shows the tab that holds the element. */
@@ -120,6 +131,13 @@ export class LessonSheet {
       setText(part("tab-new-said"), marked ? `, ${text("tab_new")}` : "");
     }
     setAttribute(byId("panelTabs"), "aria-label", text("tab_label"));
+    const labels = [...sheetTabs.keys()].map(tab => text(`tab_${tab}`)).join();
+    if (labels !== this.labels) {
+      this.labels = labels;
+      // measured once the page is laid out anyway
+      this.tabsFit.unobserve(byId("panelTabs"));
+      this.tabsFit.observe(byId("panelTabs"));
+    }
     const controls = this.building ? "Build" : liveControls() ? "Live" : "None";
     showEmptyNote("paneControls", "controlsEmpty", text(`pane_controls${controls}`));
     showEmptyNote("paneResults", "resultsEmpty", text("pane_resultsEmpty"));
@@ -127,9 +145,12 @@ export class LessonSheet {
 
   /** Only a sheet that was scrolled is touched: even to read its place lays out the whole page. */
   scrollUp(): void {
-    if (!this.scrolled) return;
-    byId("sheetBody").scrollTop = 0;
-    this.scrolled = false;
+    this.toTop("sheetBody");
+  }
+
+  private toTop(id: string): void {
+    const element = byId(id);
+    if (this.scrolled.delete(element)) element.scrollTop = 0;
   }
 
   private selected(id: string): void {
@@ -152,6 +173,13 @@ export class LessonSheet {
       this.render();
     });
   }
+}
+
+/** Where there is no room for every tab's name, only the chosen one shows it. */
+function fitTabs(): void {
+  const list = byId("panelTabs");
+  list.classList.remove("tight");
+  list.classList.toggle("tight", list.scrollWidth > list.clientWidth + 1);
 }
 
 function dressTab(tab: HTMLElement, icon: IconName): void {
