@@ -17,6 +17,8 @@ interface Check {
 export interface CheckWords {
   lang: string;
   valueLabel(key: string): string;
+  /** What a value means that is no quantity; null for one that is. */
+  valueMeaning(key: string, value: number): string | null;
   engineText(code: string, message: string): string;
 }
 
@@ -71,14 +73,16 @@ export class DesignChallenges {
     const { lang } = words;
     if (check.error) return words.engineText(check.error.code, check.error.message);
     if (check.failed.length === 0) return labText(lang, "de_passed");
-    const goals = check.failed.map(({ key, op, value }) =>
-      labText(lang, "de_goal", {
-        label: words.valueLabel(key),
-        got: goalNumber(entryOf(check.values, key)),
-        op: operators[op],
-        value: goalNumber(value),
-      }),
-    );
+    const goals = check.failed.map(({ key, op, value }) => {
+      const label = words.valueLabel(key);
+      const got = entryOf(check.values, key);
+      const meaning = got === undefined ? null : words.valueMeaning(key, got);
+      if (meaning !== null) return `${label}: ${meaning}`;
+      return labText(lang, "de_goal", {
+        ...{ label, got: goalNumber(got) },
+        ...{ op: operators[op], value: goalNumber(value) },
+      });
+    });
     return labText(lang, "de_failed", { goals: goals.join("; ") });
   }
 

@@ -192,6 +192,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     return {
       lang,
       valueLabel: key => panel.valueLabel(key, lang),
+      valueMeaning: (key, value) => panel.valueMeaning?.(key, value) ?? null,
       engineText: (code, message) => this.engineText(code, message),
     };
   }

@@ -107,6 +107,8 @@ export interface DesignKindPanel {
   results(): PanelResults;
   /** The name of a value that the engine reports. */
   valueLabel(key: string, lang: string): string;
+  /** What a reported value means that is no quantity; null for one that is. */
+  valueMeaning?(key: string, value: number): string | null;
   /** An engine's refusal in the learner's words; null when the kind has none for it. */
   engineError?(code: string, message: string, lang: string): string | null;
   /** A refused edit in the learner's words. */

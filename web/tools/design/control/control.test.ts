@@ -5,6 +5,7 @@ import { ControlLoop } from "../../../../core/src/engines/control-systems/loop.t
 import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
+import { DesignChallenges } from "../challenges.ts";
 import { DesignModel } from "../designModel.ts";
 import type { DesignPanelHost } from "../panel.ts";
 import type { ControlEditModel } from "./controlEditModel.ts";
@@ -195,6 +196,23 @@ test("the results judge a whole run, and only what it had to do", () => {
   const shut = { ...tank, controller: { type: "open" as const, bias: 0 } };
   expect(told(shut)).not.toContain("asked for more");
   expect(told({ ...shut, controller: { type: "open", bias: 120 } })).toContain("asked for more");
+});
+
+test("a check says of a time that never came that it didn't, and gives no number", () => {
+  const { panel } = edit();
+  const goals = [{ key: "settling_time", op: "ge", value: 0 }] as const;
+  const challenges = new DesignChallenges([
+    { id: "calm", titleKey: "calm", textKey: "calm", goals: [...goals], solution: {} },
+  ]);
+  challenges.judge({ state: null, values: { settling_time: -1 }, error: null, ticks: 0 });
+  challenges.ask("calm");
+  const reason = challenges.reason("calm", {
+    lang: "en",
+    valueLabel: key => panel.valueLabel(key, "en"),
+    valueMeaning: (key, value) => panel.valueMeaning(key, value),
+    engineText: () => "",
+  });
+  expect(reason).toBe("Not yet: Settling time (s): not reached in this run.");
 });
 
 test("nothing of the drawing covers anything else on any stage", () => {

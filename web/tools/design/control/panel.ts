@@ -514,6 +514,12 @@ export class ControlPanel
     return controlValueLabel(this.ed.design, key, lang);
   }
 
+  /** A time below 0 stands for what hasn't happened. */
+  valueMeaning(key: string, value: number): string | null {
+    const isTime = ["rise_time", "settling_time", "recovery_time"].includes(key);
+    return isTime && value < 0 ? this.text("ct_never") : null;
+  }
+
   engineError(code: string, message: string, lang: string): string | null {
     return controlEngineError(code, message, lang);
   }
