@@ -54,12 +54,12 @@ export function villageLesson(): Uint8Array {
   });
 }
 
-/** A bag that drips through a needle, seen from the side. */
+/** A bag that drips through a needle, seen from the side; beside the tube the needle is tiny. */
 export function dripLesson(): Uint8Array {
   const nodes = (height: number) => [
     { id: "bag", nameKey: "bag", x: 0, y: 0, z: height },
     { id: "hand", nameKey: "hand", x: 0.6, y: 0, z: 0 },
-    { id: "vein", x: 0.9, y: 0, z: 0 },
+    { id: "vein", x: 0.65, y: 0, z: 0 },
   ];
   const needle = (diameter: number) => [
     { id: "tube", a: "bag", b: "hand", length: 1.8, diameter: 3 },

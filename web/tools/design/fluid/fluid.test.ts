@@ -6,6 +6,7 @@ import type { EngineError } from "../../../../core/src/protocol/engine.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { DesignModel } from "../designModel.ts";
 import type { DesignPanelHost } from "../panel.ts";
+import { FluidEditModel } from "./fluidEditModel.ts";
 import { FluidPanel } from "./panel.ts";
 import { pressureAlong, valveShare } from "./pressureAlong.ts";
 import { flowText, fluidEngineError, fluidValueLabel } from "./texts.ts";
@@ -93,6 +94,21 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   expect(refused(ed => ed.setTank("top", undefined), { operations: ["pipe"] })).toEqual(notOffered);
   // nothing was asked for that could be refused
   expect(refused(ed => ed.removeSelected())).toEqual([]);
+});
+
+test("a lesson without a view of its own is seen from where its nodes are apart", () => {
+  const fromSide = (ys: readonly number[], zs: readonly number[]) => {
+    const nodes = network.nodes.map((node, i) => ({ ...node, y: ys[i] ?? 0, z: zs[i] ?? 0 }));
+    const model = new DesignModel({ operations: [] }, { ...network, nodes }, undefined, {
+      frozen: true,
+    });
+    return new FluidEditModel(model).fromSide;
+  };
+  expect(fromSide([0, 0, 0], [0, 4, 1])).toBe(true);
+  expect(fromSide([0, 0, 0], [0, 0, 0])).toBe(false);
+  expect(fromSide([0, 1, 0], [0, 4, 1])).toBe(false);
+  // where it can be built, the lesson says so
+  expect(edit().ed.fromSide).toBe(false);
 });
 
 describe("a pipe to an empty place", () => {

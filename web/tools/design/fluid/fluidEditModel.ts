@@ -28,6 +28,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
   diameter: number | undefined;
   /** Metres between the places where new nodes may stand: the larger the network, the more. */
   readonly grid: number;
+  readonly fromSide: boolean;
   private pipeFrom: string | null = null;
 
   constructor(model: DesignModel<FluidDesign, FluidEditorOptions>) {
@@ -36,6 +37,8 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     const places = model.start.nodes.flatMap(({ x, y, z }) => [x, y, z]);
     const reach = Math.max(...places.map(Math.abs));
     this.grid = reach <= 2 ? 0.1 : reach <= 12 ? 0.5 : 1;
+    const { view } = this.options;
+    this.fromSide = view === undefined && model.frozen ? isUpright(model.start) : view === "side";
   }
 
   // What there is
@@ -126,10 +129,6 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
   }
 
   // The board
-
-  get fromSide(): boolean {
-    return this.options.view === "side";
-  }
 
   upOf({ y, z }: FluidNode): number {
     return this.fromSide ? z : y;
@@ -376,6 +375,12 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     ]);
     copy.nodes = copy.nodes.filter(node => needed.has(node.id) || this.lessonNode(node.id));
   }
+}
+
+/** Whether all nodes stand in one line, at different heights: a plan would show them on top of each other. */
+function isUpright({ nodes }: FluidDesign): boolean {
+  const [first] = nodes;
+  return nodes.every(({ y }) => y === first?.y) && nodes.some(({ z }) => z !== first?.z);
 }
 
 /** The values in order, each once, with one more. */

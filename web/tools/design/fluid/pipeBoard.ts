@@ -29,6 +29,12 @@ interface Line {
   cls: string;
 }
 
+/** Nodes in a vertical line, and where from left to right they are drawn, in metres. */
+interface Column {
+  x: number;
+  at: number;
+}
+
 export interface PipeWords extends BoardVoice {
   /** What flows in the design as it is drawn; null while nothing may be told of it. */
   readonly solution: SolvedNetwork | null;
@@ -38,7 +44,8 @@ export interface PipeWords extends BoardVoice {
 
 const reach = { touch: 24, other: 12 }; // px around a node
 const bundle = 26; // px between pipes side by side
-const measure = 24; // px that the heights need at the left
+const margin = 44; // px at the left and the right
+const apart = 56; // px between the ends of a pipe, so that a finger finds it between them
 /** Between two places for nodes. Browsers can't set the type of texts much smaller than a unit. */
 const gridUnits = 2;
 const still = 1e-9; // mL/s
@@ -49,6 +56,9 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   private readonly words: PipeWords;
   /** How much longer a metre is drawn across than up: from the side, most networks are too high or too flat. */
   private wider = 1;
+  /** Up to 1: how evenly the nodes are spread from left to right, rather than to scale. */
+  private evened = 0;
+  private spread: { nodes: readonly FluidNode[]; evened: number; columns: Column[] } | undefined;
   /** The size of a tank in px; a low board has no room for large ones. */
   private tank = { width: 38, height: 32 };
   private textSize = 13; // px
@@ -83,17 +93,59 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const [left, top, right, bottom] = boundsOf(ed);
     const around = {
       top: Math.min(ed.fromSide ? 58 : this.roomAt(-top, "above"), 0.3 * height),
-      side: 44,
-      bottom: Math.min(ed.fromSide ? 40 : this.roomAt(-bottom, "below"), 0.3 * height),
+      side: margin,
+      bottom: Math.min(ed.fromSide ? 48 : this.roomAt(-bottom, "below"), 0.3 * height),
     };
-    const written = ed.fromSide ? measure : 0;
+    const written = Math.max(this.measure + 6 + this.tank.width / 2 - margin, 0);
     const width = Math.max(clientWidth - 2 * around.side - written, 1);
     if (ed.fromSide && right > left && bottom > top) {
-      const room = width / Math.max(height - around.top - around.bottom, 1);
-      this.wider = Math.min(Math.max((room * (bottom - top)) / (right - left), 0.1), 10);
+      const free = Math.max(height - around.top - around.bottom, 1);
+      this.wider = Math.min(Math.max(((width / free) * (bottom - top)) / (right - left), 0.1), 10);
+      this.evened = this.evenness(width / (right - left), free / (bottom - top));
     }
     const [x0, y0, x1, y1] = this.bounds;
     this.frame([x0 - ((x1 - x0) * written) / width, y0, x1, y1], around);
+  }
+
+  /** The pixels from the left that the heights are written in. */
+  private get measure(): number {
+    const { ed, words, textSize } = this;
+    if (!ed.fromSide) return 0;
+    const longest = Math.max(...shownHeights(ed).map(z => lengthText(z, words.lang).length));
+    return 8 + 0.62 * (textSize - 1) * longest;
+  }
+
+  /**
+   * How far the nodes must leave their true places for the shortest pipe to be seen, with so many
+   * pixels in a metre across and up. Where pipes are laid, every place keeps its measure.
+   */
+  private evenness(across: number, up: number): number {
+    const { ed } = this;
+    if (ed.allowed("pipe")) return 0;
+    const columns = columnsOf(ed.design.nodes);
+    const even = (across * (columns.at(-1)! - columns[0]!)) / (columns.length - 1);
+    const needed = ed.design.pipes.map(({ a, b }) => {
+      const [from, to] = [ed.node(a), ed.node(b)];
+      if (!from || !to) return 0;
+      const wide = across * Math.abs(to.x - from.x);
+      const high = up * Math.abs(to.z - from.z);
+      if (wide === 0 || Math.hypot(wide, high) >= apart) return 0;
+      return wide < even ? Math.min((apart - wide) / (even - wide), 1) : 0;
+    });
+    return Math.max(0, ...needed);
+  }
+
+  /** Where the nodes' places from left to right are drawn, in metres. */
+  private get columns(): Column[] {
+    const { nodes } = this.ed.design;
+    const { evened, spread } = this;
+    if (spread?.nodes === nodes && spread.evened === evened) return spread.columns;
+    const xs = columnsOf(nodes);
+    const [first, last] = [xs[0] ?? 0, xs.at(-1) ?? 0];
+    const step = (last - first) / Math.max(xs.length - 1, 1);
+    const columns = xs.map((x, i) => ({ x, at: x + evened * (first + i * step - x) }));
+    this.spread = { nodes, evened, columns };
+    return columns;
   }
 
   /** The pixels that the outermost nodes need for what stands on them and for their labels. */
@@ -142,7 +194,8 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   }
 
   private placeOf(node: FluidNode): Point {
-    return [node.x * this.across, -this.ed.upOf(node) * this.unit];
+    const at = this.evened > 0 ? this.columns.find(({ x }) => x === node.x)?.at : node.x;
+    return [(at ?? node.x) * this.across, -this.ed.upOf(node) * this.unit];
   }
 
   /** A point of the board as x, and y or the height, which point up. */
@@ -169,7 +222,19 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const touched = super.pick(event);
     if (touched.kind === "tank" || touched.kind === "outlet") return touched;
     const node = this.nodeNear(event);
-    return node ? { kind: "node", id: node.id } : touched;
+    if (!node || (this.ed.tool === "select" && this.isMidway(touched, event))) return touched;
+    return { kind: "node", id: node.id };
+  }
+
+  /** Whether a pipe was touched nearer to its middle than to its ends, which may be close together. */
+  private isMidway({ kind, id = "" }: BoardTarget, { clientX, clientY }: BoardEvent): boolean {
+    const pipe = kind === "pipe" ? this.ed.pipe(id) : undefined;
+    const [a, b] = [this.ed.node(pipe?.a ?? ""), this.ed.node(pipe?.b ?? "")];
+    if (!a || !b) return false;
+    const [from, to] = [a, b].map(node => this.toClient(...this.placeOf(node)));
+    if (!from || !to) return false;
+    const off = Math.hypot((from.x + to.x) / 2 - clientX, (from.y + to.y) / 2 - clientY);
+    return [from, to].every(({ x, y }) => Math.hypot(x - clientX, y - clientY) > off);
   }
 
   private nodeAt({ kind = "", id = "" }: BoardTarget): FluidNode | undefined {
@@ -287,13 +352,13 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     if (!ed.fromSide) {
       return building ? this.gridDots(gridUnits, vb.x, vb.y, vb.w, vb.h) : nothing;
     }
-    let last = Number.POSITIVE_INFINITY;
-    return [...new Set([0, ...shownHeights(ed)])]
-      .sort((a, b) => a - b)
-      .map(height => {
+    // the ground comes first: where there is no room for all measures, it keeps its own
+    const told: number[] = [];
+    return [0, ...[...new Set(shownHeights(ed))].filter(z => z !== 0).sort((a, b) => a - b)].map(
+      height => {
         const y = -height * this.unit;
-        const written = last - y >= this.px(this.textSize + 2);
-        if (written) last = y;
+        const written = told.every(other => Math.abs(other - y) >= this.px(this.textSize + 2));
+        if (written) told.push(y);
         return svg`<line class=${height === 0 ? "level ground" : "level"} x1=${vb.x} y1=${y}
             x2=${vb.x + vb.w} y2=${y} />
           ${
@@ -302,7 +367,8 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
                   font-size=${this.px(this.textSize - 1)}>${lengthText(height, this.words.lang)}</text>`
               : nothing
           }`;
-      });
+      },
+    );
   }
 
   /** Wider pipes look wider, measured by the widest that there may be. */
@@ -504,7 +570,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   ) {
     const { ed, vb, tank, textSize } = this;
     const { nodes } = ed.design;
-    const lowest = vb.y + vb.h - this.px(this.covered);
+    const lowest = vb.y + vb.h - this.px(this.covered + 6);
     const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: lowest };
     const around = ([x, y]: Point, left: number, up: number, right: number, down: number): Box => ({
       x0: x - this.px(left),
@@ -514,7 +580,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     });
     const taken = [
       ...pipes.flatMap(({ route, pipe }) => boxesAlong(route, this.widthOf(pipe) / 2, this.px(18))),
-      ...(ed.fromSide ? [{ ...frame, x1: vb.x + this.px(44) }] : []),
+      ...(ed.fromSide ? [{ ...frame, x1: vb.x + this.px(this.measure) }] : []),
       ...nodes.flatMap(node => {
         const place = this.placeOf(node);
         const half = tank.width / 2;
@@ -641,6 +707,10 @@ function issuesAt(solution: SolvedNetwork | null, node: string): FluidIssue[] {
   const issues = solution?.state.issues ?? [];
   return issues.filter(issue => "node" in issue && issue.node === node);
 }
+
+/** The places of nodes from left to right, each once. */
+const columnsOf = (nodes: readonly FluidNode[]) =>
+  [...new Set(nodes.map(({ x }) => x))].sort((a, b) => a - b);
 
 /** From the side, the heights that nodes have or may get. */
 function shownHeights(ed: FluidEditModel): number[] {

@@ -41,6 +41,7 @@ const largestUnit = 88; // px; a small network doesn't fill a large screen
 const leastFlow = 0.005; // W; less would be written as 0
 const grey: Rgb = [0.6, 0.62, 0.65];
 const letterWidth = 0.6; // of the font's size, on average
+const nameWidth = 0.68; // of letters in bold, which are wider, the more so in Cyrillic
 
 /** The drawing of a heat network: bodies in a room, and the walls through which heat passes. */
 export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
@@ -483,9 +484,9 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const rows = 2.4 * usual + 1.2 * large <= room ? 2 : 1;
     // a name that nearly fits is written a little smaller, not cut
     const longest = rows === 1 ? name.length : longestWord(name);
-    const fitting = Math.max(width / (letterWidth * longest), this.px(8.5));
+    const fitting = Math.max(width / (nameWidth * longest), this.px(8.5));
     const small = Math.min(usual, fitting);
-    const letters = Math.floor(width / (letterWidth * small) + 0.01);
+    const letters = Math.floor(width / (nameWidth * small) + 0.01);
     const lines = [
       ...(this.isTiny ? [] : wrapText(name, letters, rows)).map(line => ({
         text: cutText(line, letters),

@@ -35,6 +35,9 @@ const apart = { x: 3.9, y: 3.5 };
 const wallGap = 1.7;
 /** Where no heat path leads out; heaters and thermometers with their marks stand out there. */
 const bareWallGap = { top: 1.1, bottom: 0.8, left: 0.5, right: 0.9 } as const;
+/** Without surroundings there are no walls, and a phone has no room to spare for them. */
+const lockRoom = 0.4;
+const heaterRoom = 0.4;
 const outwardSpacing = 1.2;
 
 export const overlaps = (a: Box, b: Box) => overlap(a, b) > 1e-9;
@@ -59,7 +62,8 @@ export function layOutHeat(design: ThermalDesign, before: ThermalDesign, unit: n
   const bodies = new Map(design.bodies.map(body => [body.id, bodyBox(body, unit)]));
   const around = [...bodies.values(), ...before.bodies.map(body => bodyBox(body, unit))];
   const exits = chooseExits(design, bodies, isWide(before.bodies, unit), unit);
-  const room = roomAround(around, new Set([...exits.values()].map(({ side }) => side)), unit);
+  const led = new Set([...exits.values()].map(({ side }) => side));
+  const room = roomAround(around, side => (led.has(side) ? wallGap : gapAt(design, side)), unit);
   const paths = new Map<string, HeatLine>();
   const bows = new Map<string, number[]>();
   for (const link of design.links) {
@@ -170,8 +174,15 @@ function laneBeyond({ x0, y0, x1, y1 }: Box, side: Side, unit: number): Box {
     : { y0: y - half, y1: y + half, x0: dx < 0 ? -far : x1, x1: dx < 0 ? x0 : far };
 }
 
-function roomAround(boxes: readonly Box[], exits: ReadonlySet<Side>, unit: number): Box {
-  const beside = (side: Side) => (exits.has(side) ? wallGap : bareWallGap[side]) * unit;
+/** The units that a side without a heat path needs beside its outermost body. */
+function gapAt({ ambient: air, heaters = [], sensors = [] }: ThermalDesign, side: Side): number {
+  if (air || (sensors.length > 0 && (side === "top" || side === "right"))) return bareWallGap[side];
+  if (side === "top") return lockRoom;
+  return heaters.length > 0 && side !== "left" ? heaterRoom : 0;
+}
+
+function roomAround(boxes: readonly Box[], gap: (side: Side) => number, unit: number): Box {
+  const beside = (side: Side) => gap(side) * unit;
   return {
     x0: Math.min(...boxes.map(({ x0 }) => x0)) - beside("left"),
     y0: Math.min(...boxes.map(({ y0 }) => y0)) - beside("top"),
