@@ -82,6 +82,7 @@ test.describe("on a phone", () => {
 
     // a button that has nothing more to do doesn't take the keyboard with it
     await hand.tap({ x, y });
+    await expect(page.locator("#tDelete")).toBeEnabled();
     await page.locator("#tDelete").focus();
     await page.keyboard.press("Enter");
     await expect(page.locator("#logicSvg .lwire")).toHaveCount(0);

@@ -37,7 +37,9 @@ async function setLamps(page: Page, ...on: boolean[]): Promise<void> {
   }
 }
 
+/** Gives the transition that was just drawn its condition; its card comes with the next picture. */
 async function waitFor(page: Page, seconds: number): Promise<void> {
+  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => setTimeout(drawn))));
   await page.locator("#pgc_0_0_signal").selectOption({ label: "time in this state" });
   await page.locator("#pgc_0_0_value").fill(String(seconds));
   await page.locator("#pgc_0_0_value").press("Enter");
