@@ -630,7 +630,15 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       Math.min(...letters.map(letter => distanceToLine(from, to, letter)));
     const own = bodies.get(id);
     const clear = own ? 1.25 * gap(own) : 0;
-    for (const [other, body] of bodies) if (other !== id && gap(body) <= clear) return false;
+    const [[left], [middle, height]] = [letters[0]!, letters[1]!];
+    const reach = clear + Math.abs(middle - left);
+    for (const [other, body] of bodies) {
+      // of many things, few are near
+      const [[ax, ay], [bx, by]] = body;
+      if (Math.min(ax, bx) - middle > reach || middle - Math.max(ax, bx) > reach) continue;
+      if (Math.min(ay, by) - height > clear || height - Math.max(ay, by) > clear) continue;
+      if (other !== id && gap(body) <= clear) return false;
+    }
     return true;
   }
 
