@@ -1,5 +1,5 @@
-// The engines, the check of lesson packs and the pictures of designs: the largest part of the page's code. The library needs
-// none of it, so the page fetches this module by itself.
+// The engines, the check of lesson packs and the pictures of designs: the largest part of the page's
+// code. The library needs none of it, so the page fetches this module by itself.
 
 import { schemaByName } from "../../core/src/packs/schemas.ts";
 import { installCoreServices } from "../../core/src/packs/services.ts";

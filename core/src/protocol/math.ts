@@ -79,3 +79,19 @@ export function roundTo(value: number, decimals: number): number {
   const scale = 10 ** decimals;
   return Math.round(value * scale) / scale + 0;
 }
+
+type PlanePoint = readonly [x: number, y: number];
+
+/** How far a point is from the nearest point between two ends. */
+export function distanceToSegment(
+  [x, y]: PlanePoint,
+  [ax, ay]: PlanePoint,
+  [bx, by]: PlanePoint,
+): number {
+  const [dx, dy] = [bx - ax, by - ay];
+  const square = dx * dx + dy * dy;
+  const along = square === 0 ? 0 : ((x - ax) * dx + (y - ay) * dy) / square;
+  const t = Math.min(Math.max(along, 0), 1);
+  const [fromX, fromY] = [x - ax - t * dx, y - ay - t * dy];
+  return Math.sqrt(fromX * fromX + fromY * fromY);
+}

@@ -1,7 +1,13 @@
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { keyboardText } from "../texts/boardTexts.ts";
 import { svgEl } from "../texts/svg.ts";
-import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
+import {
+  type BoardEvent,
+  type BoardTarget,
+  dataOf,
+  type KeyboardStop,
+  keyboardPointer,
+} from "./boardTarget.ts";
 import type { BoardView } from "./boardView.ts";
 import { revealing } from "./viewRect.ts";
 
@@ -128,7 +134,7 @@ export class BoardKeyboard {
       clientX,
       clientY,
       pointerType: "touch",
-      pointerId: -1,
+      pointerId: keyboardPointer,
       isPrimary: true,
       button: 0,
       buttons: 0,

@@ -28,3 +28,6 @@ export interface KeyboardStop {
 
 export const dataOf = (element: Element): BoardTarget =>
   ({ ...(element as SVGElement).dataset }) as BoardTarget;
+
+/** The `pointerId` of the keyboard cursor, which stands exactly where it is meant to. */
+export const keyboardPointer = -1;

@@ -1,4 +1,4 @@
-import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
+import { type BoardEvent, type BoardTarget, keyboardPointer } from "../boards/boardTarget.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -46,15 +46,7 @@ export function reachOf(
   { pointerType, pointerId }: BoardEvent,
   reach: Readonly<Record<"touch" | "pen" | "mouse", number>>,
 ): number {
-  if (pointerId === -1) return 0;
+  if (pointerId === keyboardPointer) return 0;
   if (pointerType === "touch") return reach.touch;
   return pointerType === "pen" ? reach.pen : reach.mouse;
-}
-
-export function distanceToLine([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
-  const [dx, dy] = [bx - ax, by - ay];
-  const length = dx * dx + dy * dy;
-  const share = length > 0 ? ((x - ax) * dx + (y - ay) * dy) / length : 0;
-  const along = Math.min(Math.max(share, 0), 1);
-  return Math.hypot(ax + along * dx - x, ay + along * dy - y);
 }

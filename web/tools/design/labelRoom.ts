@@ -1,4 +1,4 @@
-import { type Box, chooseLabelBox, overlap } from "../texts/svg.ts";
+import { type Box, boxAround, chooseLabelBox, overlap } from "../texts/svg.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -21,12 +21,7 @@ export class LabelRoom {
     height: number,
     hidden = Number.POSITIVE_INFINITY,
   ): Point | undefined {
-    const boxes = spots.map(([x, y]) => ({
-      x0: x - width / 2,
-      y0: y - height / 2,
-      x1: x + width / 2,
-      y1: y + height / 2,
-    }));
+    const boxes = spots.map(spot => boxAround(spot, width / 2, height / 2));
     // of thousands of things, few are near
     const around: Box = {
       x0: Math.min(...boxes.map(({ x0 }) => x0)),

@@ -19,6 +19,13 @@ export interface Box {
   y1: number;
 }
 
+/** The box that reaches so far to each side of a point, and so far up and down. */
+export const boxAround = (
+  [x, y]: readonly [x: number, y: number],
+  across: number,
+  upright: number,
+): Box => ({ x0: x - across, y0: y - upright, x1: x + across, y1: y + upright });
+
 /** The area that two boxes share. */
 export function overlap(a: Box, b: Box): number {
   const width = Math.min(a.x1, b.x1) - Math.max(a.x0, b.x0);

@@ -1,3 +1,4 @@
+import { distanceToSegment } from "../../protocol/math.ts";
 import type { RobotField, RobotObstacle, RobotParts } from "./document.ts";
 
 /** Direction components up to this count as 0. */
@@ -68,21 +69,7 @@ export function onLine(x: number, y: number, { lines = [] }: RobotField): boolea
   return lines.some(({ width, points }) =>
     points.some((end, i) => {
       const start = points[i - 1];
-      return start !== undefined && distanceToSegment(x, y, start, end) <= width / 2;
+      return start !== undefined && distanceToSegment([x, y], start, end) <= width / 2;
     }),
   );
-}
-
-function distanceToSegment(
-  x: number,
-  y: number,
-  [ax, ay]: readonly [number, number],
-  [bx, by]: readonly [number, number],
-): number {
-  const [dx, dy] = [bx - ax, by - ay];
-  const square = dx * dx + dy * dy;
-  const along = square === 0 ? 0 : ((x - ax) * dx + (y - ay) * dy) / square;
-  const t = Math.min(Math.max(along, 0), 1);
-  const [fromX, fromY] = [x - ax - t * dx, y - ay - t * dy];
-  return Math.sqrt(fromX * fromX + fromY * fromY);
 }

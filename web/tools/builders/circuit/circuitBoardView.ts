@@ -9,13 +9,19 @@ import type {
   CircuitPartType,
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import {
+  type BoardEvent,
+  type BoardTarget,
+  type KeyboardStop,
+  keyboardPointer,
+} from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
 import type { ViewRect } from "../../boards/viewRect.ts";
 import { stillFlowsPreferred } from "../../stage/stillFlows.ts";
 import { svgEl } from "../../texts/svg.ts";
-import { type BoardPlace, distanceToLine, pointOf, reachOf, wireReach } from "../boardPlace.ts";
+import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type CircuitEditModel, samePort } from "./circuitEditModel.ts";
 import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
 import { extents, linesOf, type PlacedWords, placeWords } from "./circuitLabels.ts";
@@ -443,7 +449,7 @@ export class CircuitBoardView extends BoardView {
     return [...this.model.design.wires]
       .reverse()
       .find(
-        ({ a, b }) => distanceToLine(point, this.positionOf(a)!, this.positionOf(b)!) <= radius,
+        ({ a, b }) => distanceToSegment(point, this.positionOf(a)!, this.positionOf(b)!) <= radius,
       );
   }
 
@@ -507,9 +513,10 @@ export class CircuitBoardView extends BoardView {
     carried.y = clamp(y + gripY, 0, height);
     const before = model.design;
     model.dragTo(carried.id, carried.x, carried.y);
-    if (event.pointerId === -1) Object.assign(carried, placeOf(model.part(carried.id)));
+    if (event.pointerId === keyboardPointer)
+      Object.assign(carried, placeOf(model.part(carried.id)));
     // a step on the grid has drawn the board already
-    if (model.design === before || event.pointerId === -1) this.render();
+    if (model.design === before || event.pointerId === keyboardPointer) this.render();
   }
 
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {

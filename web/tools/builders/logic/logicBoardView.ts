@@ -21,10 +21,16 @@ import type {
   LogicPartType,
   LogicPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import {
+  type BoardEvent,
+  type BoardTarget,
+  type KeyboardStop,
+  keyboardPointer,
+} from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
 import { wrapText } from "../../texts/svg.ts";
-import { type BoardPlace, distanceToLine, pointOf, reachOf, wireReach } from "../boardPlace.ts";
+import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
 import { logicSymbol } from "./logicSymbols.ts";
 import { wireJunctions } from "./wireJunctions.ts";
@@ -469,7 +475,7 @@ export class LogicBoardView extends BoardView {
       if (end) return { kind: "port", ...end };
     }
     const fingertip = event.pointerType === "touch" ? portReach.onPart / this.scale : 0;
-    const part = this.partAt(point, event.pointerId === -1 ? 0 : fingertip);
+    const part = this.partAt(point, event.pointerId === keyboardPointer ? 0 : fingertip);
     const under: BoardTarget = part === undefined ? super.pick(event) : { kind: "part", id: part };
     // what lies right under the pointer counts for more than a port beside it
     const radius = Math.max(pixels / this.scale, exact);
@@ -487,7 +493,7 @@ export class LogicBoardView extends BoardView {
   private wireNear(point: BoardPoint, radius: number): LogicDesignWire | undefined {
     return [...this.model.design.wires].reverse().find(wire => {
       const way = this.route(wire);
-      return way.some((end, i) => i > 0 && distanceToLine(point, way[i - 1]!, end) <= radius);
+      return way.some((end, i) => i > 0 && distanceToSegment(point, way[i - 1]!, end) <= radius);
     });
   }
 
@@ -573,7 +579,8 @@ export class LogicBoardView extends BoardView {
     // a step on the grid has drawn the board already
     const drawn = model.design !== onGrid;
     const part = model.part(carried.id);
-    if (event.pointerId === -1 && part) Object.assign(carried, { x: part.x, y: part.y });
+    if (event.pointerId === keyboardPointer && part)
+      Object.assign(carried, { x: part.x, y: part.y });
     else if (drawn) return;
     this.draw();
   }

@@ -18,6 +18,7 @@ import {
 } from "../../../../core/src/engines/optics/geometry.ts";
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/tracer.ts";
+import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind, Release } from "../../boards/boardView.ts";
 import type { Box } from "../../texts/svg.ts";
@@ -627,7 +628,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     if (y - halfHeight < y0 || y + halfHeight > y1) return false;
     const letters = [-0.4, 0, 0.4].map(share => this.toBench(x + share * width, y));
     const gap = ([from, to]: readonly [Point, Point]) =>
-      Math.min(...letters.map(letter => distanceToLine(from, to, letter)));
+      Math.min(...letters.map(letter => distanceToSegment(letter, from, to)));
     const own = bodies.get(id);
     const clear = own ? 1.25 * gap(own) : 0;
     const [[left], [middle, height]] = [letters[0]!, letters[1]!];
@@ -705,14 +706,7 @@ const place = ([x, y]: Point) => `${Math.round(x * 1e4) / 1e4} ${Math.round(y * 
 function distanceTo(element: OpticsSegment | OpticsSource, point: Point): number {
   if (!("length" in element)) return Math.hypot(element.x - point[0], element.y - point[1]);
   const [from, to] = segmentEnds(element);
-  return distanceToLine(from, to, point);
-}
-
-function distanceToLine([ax, ay]: Point, [bx, by]: Point, [px, py]: Point): number {
-  const [dx, dy] = [bx - ax, by - ay];
-  const share = ((px - ax) * dx + (py - ay) * dy) / (dx * dx + dy * dy);
-  const near = Math.min(Math.max(share, 0), 1);
-  return Math.hypot(ax + near * dx - px, ay + near * dy - py);
+  return distanceToSegment(point, from, to);
 }
 
 /** Places for a medium's name: towards its corners and, where it is bent, across it. */

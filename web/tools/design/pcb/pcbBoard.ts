@@ -13,10 +13,15 @@ import {
   componentBounds,
 } from "../../../../core/src/engines/pcb-design/placement.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
-import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
+import {
+  type BoardEvent,
+  type BoardTarget,
+  type KeyboardStop,
+  keyboardPointer,
+} from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
-import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { boxAround, chooseLabelBox, overlap } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
 import type { Anchor, PcbEditModel } from "./pcbEditModel.ts";
@@ -32,8 +37,6 @@ export interface PcbWords extends BoardVoice {
 /** How near a pointer has to come to a point of the copper, in px. */
 const reaches: Readonly<Record<string, number>> = { touch: 26, pen: 18 };
 const mouseReach = 12; // px
-/** The keyboard's cursor stands exactly where it is meant to. */
-const keyboardPointer = -1;
 const fingerWidth = 18; // px of a trace that can be hit
 const leastPart = 28; // px of a part that can be hit
 const roundLooks: ReadonlySet<string> = new Set(["led", "transistor"]);
@@ -494,12 +497,12 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     if (size < this.px(8)) return nothing;
     const [x0, y0, x1, y1] = this.bounds;
     const frame = { x0, y0, x1, y1 };
-    const pads = ed.pads.map(({ x, y, w, h }) => boxAround(x, y, w / 2, h / 2));
+    const pads = ed.pads.map(({ x, y, w, h }) => boxAround([x, y], w / 2, h / 2));
     const bodies = ed.design.components.flatMap(component => {
       const bounds = componentBounds(ed.design, component);
       if (!bounds) return [];
       const { cx, cy, hw, hh } = bounds;
-      return [{ component, bounds, box: boxAround(cx, cy, hw, hh) }];
+      return [{ component, bounds, box: boxAround([cx, cy], hw, hh) }];
     });
     const taken = [...pads, ...bodies.map(({ box }) => box)];
     return bodies.map(({ component: { id, label }, bounds, box }) => {
@@ -516,7 +519,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
         ];
         // a small body would hardly be seen behind its name
         if (w < 0.95 * hw && h < 0.6 * hh) places.unshift([cx, cy]);
-        const boxes = places.map(([x, y]) => boxAround(x, y, w, h));
+        const boxes = places.map(place => boxAround(place, w, h));
         const best = chooseLabelBox(boxes, others, frame);
         const [place = places[0]!, room = box] = [places[best], boxes[best]];
         const covered = others.reduce((sum, other) => sum + overlap(room, other), 0);
@@ -549,13 +552,13 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     const sign = this.px(6);
     const { vb } = this;
     const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
-    const taken = this.ed.pads.map(pad => boxAround(pad.x, pad.y, pad.w / 2, pad.h / 2));
+    const taken = this.ed.pads.map(pad => boxAround([pad.x, pad.y], pad.w / 2, pad.h / 2));
     const placeOfSign = (x: number, y: number): Point => {
       const places = Array.from({ length: 8 }, (_, i): Point => {
         const way = ((i + 0.5) * Math.PI) / 4;
         return [x + (r + sign) * Math.sin(way), y - (r + sign) * Math.cos(way)];
       });
-      const boxes = places.map(([px, py]) => boxAround(px, py, sign, sign));
+      const boxes = places.map(place => boxAround(place, sign, sign));
       const best = chooseLabelBox(boxes, taken, frame);
       taken.push(...boxes.slice(best, best + 1));
       return places[best] ?? [x, y];
@@ -633,13 +636,6 @@ function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolea
   const [dx, dy] = [Math.abs(x - px), Math.abs(y - py)];
   return shape === "round" ? Math.hypot(dx, dy) <= w / 2 : dx <= w / 2 && dy <= h / 2;
 }
-
-const boxAround = (x: number, y: number, w: number, h: number): Box => ({
-  x0: x - w,
-  y0: y - h,
-  x1: x + w,
-  y1: y + h,
-});
 
 /** The middle of a trace's longest stretch, where nothing else is likely to be. */
 function middleOf(points: readonly Point[]): Point {

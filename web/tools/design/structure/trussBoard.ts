@@ -10,7 +10,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
-import { type Box, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
+import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
 import type { StructureEditModel } from "./structureEditModel.ts";
@@ -716,10 +716,6 @@ function bowPoint(a: Point, b: Point): Point {
   const side = (Math.abs(dx) > Math.abs(dy) ? -dx : -dy) > 0 ? 0.24 : -0.24;
   return [(a[0] + b[0]) / 2 - dy * side, (a[1] + b[1]) / 2 + dx * side];
 }
-
-const boxAround = ([x, y]: Point, rx: number, ry: number): Box => ({
-  ...{ x0: x - rx, y0: y - ry, x1: x + rx, y1: y + ry },
-});
 
 /** Small boxes that stand for a bar where labels look for room. */
 function alongBar(a: Point | undefined, b: Point | undefined, size: number): Box[] {
