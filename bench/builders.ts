@@ -4,7 +4,6 @@ import { circuitBuilderMetrics } from "../core/src/builders/circuit/readings.ts"
 import { logicOffer } from "../core/src/builders/logic/offer.ts";
 import { previewLogicDesign } from "../core/src/builders/logic/preview.ts";
 import { analyseMechanism } from "../core/src/builders/mechanism/analysis.ts";
-import * as mechanism from "../core/src/builders/mechanism/sampleMechanism.ts";
 import { createEngineRegistry } from "../core/src/engines/index.ts";
 import type {
   CircuitBuilderTask,
@@ -14,6 +13,7 @@ import type {
 } from "../core/src/lesson/builderTasks.ts";
 import { RunSession } from "../core/src/run/session.ts";
 import { samplePack } from "../core/src/testing/loadedPack.ts";
+import * as mechanism from "../core/src/testing/sampleMechanism.ts";
 import { type Figure, medianMs } from "./figure.ts";
 
 const runs = 50;
@@ -78,7 +78,7 @@ const logic: LogicDesign = {
   ],
 };
 
-/** What a builder computes after each change that the learner makes. */
+/** The time for a builder's analysis, which follows each of the learner's changes. */
 export function figures(): Figure[] {
   const lesson = (engine: string, integrator: "static" | "kinematic" | "discrete") =>
     samplePack({ determinism: { engine: `vornalis.${engine}`, integrator } });

@@ -5,7 +5,7 @@ import { settle, visit, withLab } from "./labPage.ts";
 import { largestCircuit, largestDesign, largestLogic, largestMechanism } from "./largestDesigns.ts";
 
 const dragSteps = 60;
-const edits = 30;
+const edits = 10;
 
 /** Where a thing is that the Lab's hook for automation finds. */
 type Place =
@@ -15,9 +15,9 @@ type Place =
 interface Subject {
   name: string;
   pack(): Uint8Array;
-  /** What is dragged over the drawing; absent for a slider. */
+  /** The thing to drag over the drawing; absent for a slider. */
   drag?: Place;
-  /** What is removed and brought back; without it the drag is undone and done again. */
+  /** The thing to remove and bring back; without one the drag is undone and done again. */
   remove?: Place;
 }
 
@@ -56,7 +56,7 @@ const subjects: readonly Subject[] = [
   }),
 ];
 
-/** What a learner waits for after each change, however full the drawing is. */
+/** How long a learner waits for the picture after each change of a full drawing. */
 export const figures = () =>
   withLab(async (browser, address) => {
     const rows: Figure[] = [];
@@ -64,7 +64,7 @@ export const figures = () =>
     return rows;
   });
 
-/** What an editor puts off until the learner's hand rests waits for this pointer. */
+/** Editors put some work off until no pointer is down; this one holds it back while measuring. */
 const hold = (page: Page, type: "pointerdown" | "pointerup") =>
   page.evaluate(event => dispatchEvent(new PointerEvent(event, { pointerId: 99 })), type);
 

@@ -11,6 +11,7 @@ import type { Figure } from "./figure.ts";
 // The built Lab page, in a browser of its own.
 
 export const size = { width: 1280, height: 800 };
+const patience = 300_000; // ms
 
 interface Spot {
   x: number;
@@ -101,6 +102,8 @@ async function serve(folder: string): Promise<Server> {
 /** A page that a visitor sees for the first time, once the library can be used. */
 export async function visit(browser: Browser, address: string): Promise<Page> {
   const context = await browser.newContext({ viewport: size, locale: "en" });
+  // on a busy machine the figures are poor, but there are some
+  context.setDefaultTimeout(patience);
   // the loader of these files wraps every named function in a call of this one
   await context.addInitScript("globalThis.__name = named => named");
   const page = await context.newPage();

@@ -2,13 +2,6 @@ import "../core/src/node/index.ts";
 import { circuitLimits } from "../core/src/builders/circuit/parts.ts";
 import { logicLimits } from "../core/src/builders/logic/offer.ts";
 import { mechanismLimits } from "../core/src/builders/mechanism/offer.ts";
-import {
-  fourBar,
-  joint,
-  link,
-  slider,
-  support,
-} from "../core/src/builders/mechanism/sampleMechanism.ts";
 import type { DesignKind } from "../core/src/designs/kinds.ts";
 import {
   type ProgramCondition,
@@ -38,6 +31,7 @@ import { buildLesson } from "../core/src/node/library.ts";
 import { jsonFileBytes, writePack } from "../core/src/packs/archiveWriter.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
 import { designWithDefaults, mergeDesign, runDesign } from "../core/src/run/designRuns.ts";
+import { fourBar, joint, link, slider, support } from "../core/src/testing/sampleMechanism.ts";
 import { type DesignTask, designLesson } from "../tests/designLesson.ts";
 
 // For each editor a lesson that begins with as much as a design may have.

@@ -7,7 +7,7 @@ import { libraryLessons, registry } from "./library.ts";
 
 const megabytes = 8;
 
-/** What it takes to open a lesson of the library, and the two parts of it that grow with its size. */
+/** The time to check each lesson of the library, and the speed of the two parts that grow with size. */
 export function figures(): Figure[] {
   const lessons = libraryLessons();
   const checks = lessons.map(({ entry, bytes }): Figure => {

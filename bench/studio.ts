@@ -19,16 +19,18 @@ import { type Figure, medianMs } from "./figure.ts";
 
 const runs = 15;
 
-/** What an author waits for, with a finished lesson of each kind. */
+/** One of each kind. */
+export const finishedLessons = (): StudioDraft[] => [
+  circuitDraft(),
+  slopeDraft(),
+  mechanismDraft(addMechanismBuilder),
+  logicDraft(addLogicBuilder),
+  ...designLessonKinds.map(designDraft),
+];
+
+/** How long an author waits, with a finished lesson of each kind. */
 export function figures(): Figure[] {
-  const drafts = [
-    circuitDraft(),
-    slopeDraft(),
-    mechanismDraft(addMechanismBuilder),
-    logicDraft(addLogicBuilder),
-    ...designLessonKinds.map(designDraft),
-  ];
-  return drafts.flatMap(draft => {
+  return finishedLessons().flatMap(draft => {
     const { bytes, generated } = checkDraft(draft, registry);
     // a draft with errors would be quick for nothing
     if (!bytes) throw new Error(`the ${draftKind(draft)} draft of the benchmark has errors`);

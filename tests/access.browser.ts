@@ -1,4 +1,4 @@
-import { expectAccessible } from "./accessible.ts";
+import { expectAccessible, tabTo } from "./accessible.ts";
 import { expect, lessonOpen, openLesson, runState, test } from "./page.ts";
 
 // The page for those who read it with a screen reader, from right to left, or work without a mouse.
@@ -56,47 +56,35 @@ for (const [lang, width] of [
 }
 
 test("a lesson is found, set, run and left by the keyboard alone", async ({ page }) => {
-  const focused = page.locator(":focus");
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
-  /** Goes on with Tab until the control has the focus, which must show at every stop. */
-  const tabTo = async (selector: string) => {
-    for (let stops = 0; stops < 60; stops++) {
-      await press("Tab");
-      if ((await focused.count()) === 0) continue; // the end of the page
-      await expect(focused).toBeInViewport();
-      await expect(focused).not.toHaveCSS("outline-style", "none");
-      if (await focused.evaluate((element, wanted) => element.matches(wanted), selector)) return;
-    }
-    throw new Error(`Tab doesn't lead to ${selector}`);
-  };
 
   await page.goto("/?lang=en");
-  await tabTo("[type=search]");
+  await tabTo(page, "[type=search]");
   await page.keyboard.type("slide or stay");
-  await tabTo(".lib-lesson");
+  await tabTo(page, ".lib-lesson");
   await press("Enter");
   await lessonOpen(page);
   await expect(page.locator("#lessonTitle")).toBeFocused();
 
-  await tabTo("#tabTask");
+  await tabTo(page, "#tabTask");
   await press("ArrowRight");
-  await tabTo("#pr_angle");
+  await tabTo(page, "#pr_angle");
   await press("End");
   await expect(page.locator("#pn_angle")).toHaveValue("45");
-  await tabTo("#bStart");
+  await tabTo(page, "#bStart");
   await press("Enter");
   await expect(page.locator("#bPause")).toBeFocused();
   await expect.poll(() => runState(page)).toBe("stopped");
 
-  // what opens over the page gives the focus back
-  await tabTo("#btnMore");
+  // whatever opens over the page, the focus returns to its button
+  await tabTo(page, "#btnMore");
   await press("Enter", "End", "Enter");
   await expect(page.locator("#filesClose")).toBeFocused();
   await press("Escape");
   await expect(page.locator("#btnMore")).toBeFocused();
-  await tabTo("#btnLibrary");
+  await tabTo(page, "#btnLibrary");
   await press("Enter");
   await expect(page.getByRole("searchbox")).toBeFocused();
   await press("Escape");

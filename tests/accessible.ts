@@ -14,3 +14,16 @@ export async function expectAccessible(page: Page, place: string): Promise<void>
   );
   expect({ place, found, wider }).toEqual({ place, found: [], wider: false });
 }
+
+/** Goes on with Tab until the control has the focus, which must show at every stop. */
+export async function tabTo(page: Page, selector: string): Promise<void> {
+  const focused = page.locator(":focus");
+  for (let stops = 0; stops < 60; stops++) {
+    await page.keyboard.press("Tab");
+    if ((await focused.count()) === 0) continue; // the end of the page
+    await expect(focused).toBeInViewport();
+    await expect(focused).not.toHaveCSS("outline-style", "none");
+    if (await focused.evaluate((element, wanted) => element.matches(wanted), selector)) return;
+  }
+  throw new Error(`Tab doesn't lead to ${selector}`);
+}

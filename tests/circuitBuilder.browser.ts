@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
 import { CircuitHand } from "./circuitHand.ts";
-import { drag, mouse } from "./hand.ts";
+import { drag, mouse, type Spot } from "./hand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
 import { atDesk, buildLessons, solveByHand, startOver } from "./solvedByHand.ts";
 
@@ -14,6 +14,7 @@ const solutionOf = (challenge: string) =>
     .find(({ name }) => name === "circuit-basics")!
     .challenges.find(({ id }) => id === challenge)!.solution;
 
+const at = ({ x, y }: Spot): [number, number] => [x, y];
 const board = (page: Page) => page.locator("#editorSvg");
 const status = (page: Page) => page.locator("#status");
 
@@ -59,7 +60,7 @@ test.describe("at a desk", () => {
     await press("Enter");
     await expect(status(page)).toHaveText("Wire 1 connects S1 b and B1 +.");
 
-    // what is picked up and put back has not moved
+    // a part that is picked up and put back has not moved
     await press("PageDown", "g");
     await expect(spoken).toContainText("Carrying part B1 4.5 V");
     await press("ArrowUp", "ArrowRight", "Escape");
@@ -94,6 +95,7 @@ test.describe("at a desk", () => {
     await circuit.wire({ part: "bat1", port: "n" }, plus);
     await page.locator("#bStart").click();
     await expect(status(page)).toContainText("Short circuit! B1, Wire 2");
+    await expect(page.locator(".part.issue, .wire.issue")).toHaveCount(2);
     await page.locator("#tUndo").click();
     await expect(status(page)).toHaveText("");
   });
@@ -122,6 +124,60 @@ test.describe("at a desk", () => {
       "The circuit changed: press Start to calculate it again.",
     );
     await expect(page.locator(".flow-dot, .result-label")).toHaveCount(0);
+  });
+
+  test("what is typed is the part's for which it was typed, and frees the keys", async ({
+    page,
+  }) => {
+    await openBoard(page);
+    const hand = mouse(page);
+    const circuit = new CircuitHand(page, hand);
+    const values = async () => (await circuit.design()).parts.map(({ value }) => value);
+    await page.locator("#pal_resistor").click();
+    await hand.tap(await circuit.place(4, 6));
+    const field = page.locator("#bValue");
+    await hand.tap(await circuit.part("r1"));
+    await field.pressSequentially("7");
+    const typed = Number(await field.inputValue());
+    await hand.tap(await circuit.part("r2"));
+    await expect(field).toHaveValue("20");
+    expect(await values()).toEqual([4.5, Math.min(typed, 100), 20]);
+    await field.fill("50");
+    await hand.tap(await circuit.place(13, 8));
+    await expect(field).toBeHidden();
+    expect((await values())[2]).toBe(50);
+
+    await hand.tap(await circuit.part("r2"));
+    await page.mouse.click(...at(await circuit.port({ part: "r1", port: "a" })), {
+      button: "right",
+    });
+    await expect(board(page).locator(".port.pending")).toHaveCount(0);
+    await field.focus();
+    await hand.tap(await circuit.part("r2"));
+    await page.keyboard.press("Delete");
+    expect(await values()).toHaveLength(2);
+  });
+
+  test("the keyboard reaches every one of the things that share a place", async ({ page }) => {
+    await openBoard(page);
+    const hand = mouse(page);
+    const circuit = new CircuitHand(page, hand);
+    // joins R1's end to the battery's minus, with a wire that has no length
+    await drag(hand, await circuit.part("r1"), await circuit.place(10, 8));
+    expect((await circuit.design()).wires).toHaveLength(1);
+    await board(page).focus();
+    const heard = new Set<string>();
+    for (let stop = 0; stop < 6; stop++) {
+      await page.keyboard.press("PageDown");
+      heard.add(await page.locator("#editorSvgLive").innerText());
+    }
+    expect(heard.size).toBe(6);
+    await page.keyboard.press("PageUp");
+    while (!(await page.locator("#editorSvgLive").innerText()).includes("R1 a")) {
+      await page.keyboard.press("PageDown");
+    }
+    await page.keyboard.press("Enter");
+    await expect(board(page).locator(".port.pending")).toHaveAttribute("data-port-of", "r1");
   });
 
   test("a part that is let go on a terminal is joined to it, in one step", async ({ page }) => {

@@ -7,14 +7,24 @@ import type {
 import { drag, type Hand, type Spot } from "./hand.ts";
 import { expect, hook } from "./page.ts";
 
-/** A learner's hand on the circuit board of the open lesson. */
+/** A hand on the circuit board of the open lesson, or on the board of a Studio section. */
 export class CircuitHand {
   constructor(
     private readonly page: Page,
     private readonly hand: Hand,
+    private readonly inStudio = false,
   ) {}
 
+  at(name: string) {
+    return this.page.locator(this.inStudio ? `#cp_board_${name}` : `#${name}`);
+  }
+
   async design(): Promise<CircuitDesign> {
+    if (this.inStudio) {
+      // the board's code may still be on its way
+      await expect.poll(() => this.page.evaluate("__studio.boardDesign()")).not.toBeNull();
+      return (await this.page.evaluate("__studio.boardDesign()")) as CircuitDesign;
+    }
     const board = await hook(this.page, lab => lab.builder());
     if (!board) throw new Error("no circuit is being built");
     return board.design;
@@ -22,7 +32,8 @@ export class CircuitHand {
 
   async spot(target: Record<string, string>): Promise<Spot> {
     const asked = JSON.stringify(target);
-    const spot = (await this.page.evaluate(`__vorn.editorPoint(${asked})`)) as Spot | null;
+    const hook = this.inStudio ? "__studio.point" : "__vorn.editorPoint";
+    const spot = (await this.page.evaluate(`${hook}(${asked})`)) as Spot | null;
     if (!spot) throw new Error(`not on the board: ${asked}`);
     return spot;
   }
@@ -37,11 +48,11 @@ export class CircuitHand {
 
   /** Turns what lies on the board into the wanted circuit, as a learner would. */
   async build(wanted: CircuitDesign): Promise<void> {
-    const { page, hand } = this;
+    const { hand } = this;
     const start = await this.design();
     for (const { id } of start.parts.filter(part => !find(wanted, part))) {
       await hand.tap(await this.part(id));
-      await page.locator("#tDelete").click();
+      await this.at("tDelete").click();
     }
     // a part that the palette gives has an id of its own
     const ids = new Map<string, string>();
@@ -54,7 +65,7 @@ export class CircuitHand {
         await hand.tap(await this.part(part.id));
         ids.set(part.id, part.id);
       } else {
-        await page.locator(`#pal_${part.type}`).click();
+        await this.at(`pal_${part.type}`).click();
         await hand.tap(await this.place(part.x, part.y));
         ids.set(part.id, (await this.design()).parts.at(-1)!.id);
       }
@@ -65,7 +76,7 @@ export class CircuitHand {
     const present = (await this.design()).wires;
     for (const { id } of present.filter(wire => !joins.some(join => sameEnds(join, wire)))) {
       await hand.tap(await this.spot({ kind: "wire", id }));
-      await page.locator("#tDelete").click();
+      await this.at("tDelete").click();
     }
     for (const join of joins) {
       if (!present.some(wire => sameEnds(join, wire))) await this.wire(join.a, join.b);
@@ -77,13 +88,12 @@ export class CircuitHand {
 
   /** Gives the selected part its turn and its value. */
   private async adjust(id: string, wanted: CircuitPart): Promise<void> {
-    const { page } = this;
     const now = async () => (await this.design()).parts.find(part => part.id === id)!;
-    while ((await now()).rot !== wanted.rot) await page.locator("#tRotate").click();
+    while ((await now()).rot !== wanted.rot) await this.at("tRotate").click();
     const { value, closed } = await now();
-    if (closed !== wanted.closed) await page.locator("#bToggle").click();
+    if (closed !== wanted.closed) await this.at("bToggle").click();
     if (value !== wanted.value) {
-      const field = page.locator("#bValue");
+      const field = this.at("bValue");
       if (await field.evaluate(element => element.tagName === "SELECT")) {
         await field.selectOption(String(wanted.value));
       } else {

@@ -61,6 +61,9 @@ test("the response follows a slider that is still held", async ({ page }) => {
   await openTank(page);
   const trace = page.locator("#controlSvg .trace.y").first();
   const before = await trace.getAttribute("points");
+  // the controller is selected from the start, but the learner reads the task first
+  await expect(page.locator("#tabTask")).toHaveAttribute("aria-selected", "true");
+  await tapBlock(page, mouse(page), "controller");
   const slider = (await page.locator("#ct_ki_slide").boundingBox())!;
   const middle = { x: slider.x + slider.width / 2, y: slider.y + slider.height / 2 };
   await mouse(page).press(middle);
@@ -71,6 +74,16 @@ test("the response follows a slider that is still held", async ({ page }) => {
   await page.locator("#tUndo").click();
   await expect(page.locator("#ct_ki")).toHaveText("0.5");
   await expect(trace).toHaveAttribute("points", before!);
+
+  // a slider that comes back to where it was leaves the results standing
+  const results = page.locator("#deLines");
+  const found = await results.textContent();
+  await mouse(page).press(middle);
+  await mouse(page).move({ ...middle, x: slider.x + 9 });
+  await mouse(page).move(middle);
+  await mouse(page).release();
+  await expect(page.locator("#ct_ki")).toHaveText("0.5");
+  await expect(results).toHaveText(found!);
 });
 
 test.describe("by touch on a phone", () => {

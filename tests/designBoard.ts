@@ -14,7 +14,7 @@ interface DesignHook extends LabHook {
 
 declare const __vorn: DesignHook;
 
-/** What the editor says of itself, of which a test names the part that it needs. */
+/** Reads the editor's snapshot; a test names the members that it needs. */
 export const readEditor = <Editor>(page: Page): Promise<Editor> =>
   page.evaluate(() => __vorn.designEditor()) as Promise<Editor>;
 

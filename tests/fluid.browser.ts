@@ -27,6 +27,7 @@ test("a dry village gets its water over a ring", async ({ page }) => {
   await expect.poll(async () => (await read(page)).drawn.arrows).toBe(7);
   await dragOnBoard(page, "node farm", "node mill");
   await expect(status).toHaveText("Not allowed: no more pipes in this task");
+  await expect(page.locator("#fluidLegend")).toHaveAccessibleName(/^Pressure colour scale/);
   await page.locator("#bStart").click();
   await expect(status).toHaveText("Task solved: ring");
 
@@ -55,6 +56,8 @@ test.describe("by touch on a phone", () => {
     await page.locator("#flDiameter_1").tap();
     await page.locator("#bStart").tap();
     await expect.poll(() => solved(page)).toEqual(["higher"]);
+    // the card of results may say the same, yet a success is always seen
+    await expect(page.locator("#status.done")).toHaveCSS("clip-path", "none");
   });
 });
 

@@ -24,7 +24,7 @@ test("many lessons leave no more on the graphics card than one", async ({ page }
     Object.assign(window, { contexts });
   });
   const held = async () => {
-    // what the last frame needed is only known once it is drawn
+    // the memory of the last frame is known only once it is drawn
     await hook(page, lab => lab.colours());
     const stats = await hook(page, lab => lab.snapshot().stats);
     return { geometries: stats?.geometries, textures: stats?.textures };
@@ -34,7 +34,7 @@ test("many lessons leave no more on the graphics card than one", async ({ page }
   // ends where it begins
   await openLesson(page, catalog[0]!.name);
   await expect.poll(opened).toBe(1);
-  // what draws a resting picture smoothly is made for the first one
+  // the stage makes its antialiasing buffers for the first resting picture
   await expect
     .poll(() => hook(page, lab => lab.snapshot().stats?.textures), { intervals: [100] })
     .toBeGreaterThan(0);

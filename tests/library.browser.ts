@@ -38,7 +38,7 @@ test("the library over an open lesson closes with Escape", async ({ page }) => {
   await openLesson(page, "free-fall");
   await page.locator("#btnLibrary").click();
   await expect(page.getByRole("searchbox")).toBeFocused();
-  // what it covers can't be reached by keyboard either
+  // the covered lesson can't be reached by keyboard either
   await expect(page.locator("#vPersp")).toBeHidden();
   await page.keyboard.press("Escape");
   await expect(page.locator("#btnLibrary")).toBeFocused();

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
-import { drag, finger, mouse } from "./hand.ts";
+import { drag, finger, mouse, type Spot } from "./hand.ts";
 import { LogicHand } from "./logicHand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
 import { buildLessons, onPhone, solveByHand } from "./solvedByHand.ts";
@@ -87,6 +87,29 @@ test.describe("on a phone", () => {
     await page.keyboard.press("Enter");
     await expect(page.locator("#logicSvg .lwire")).toHaveCount(0);
     await expect(board(page)).toBeFocused();
+  });
+
+  test("two buttons are held at once, and a pause is told", async ({ page }) => {
+    await openBoard(page, "logic-two-hands");
+    const circuit = new LogicHand(page, await finger(page));
+    const { challenges } = lessons.find(({ name }) => name === "logic-two-hands")!;
+    await page.evaluate(`__vorn.logicBuilderLoad(${JSON.stringify(challenges[0]!.solution)})`);
+    await page.locator("#bStart").click();
+    const lamp = page.locator("#logicSvg .t-lamp");
+    const buttons = (await circuit.design()).parts.filter(({ id }) => /left|right/.test(id));
+    const [one, other] = await Promise.all(buttons.map(({ id }) => circuit.part(id)));
+    const touch = await page.context().newCDPSession(page);
+    const fingers = (type: "touchStart" | "touchEnd", ...touchPoints: Spot[]) =>
+      touch.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await fingers("touchStart", one!);
+    await expect(lamp).toHaveClass(/ lo/);
+    await fingers("touchStart", one!, other!);
+    await expect(lamp).toHaveClass(/ hi/);
+    await fingers("touchEnd", one!);
+    await expect(lamp).toHaveClass(/ lo/);
+    await fingers("touchEnd");
+    await page.locator("#bPause").click();
+    await expect(page.locator("#lbState")).toContainText("values from the engine");
   });
 });
 

@@ -9,22 +9,33 @@ export interface LogicOnBoard {
   canUndo: boolean;
 }
 
-/** A learner's hand on the logic board of the open lesson. */
+/** A hand on the logic board of the open lesson, or on one of the Studio's panels. */
 export class LogicHand {
   constructor(
     private readonly page: Page,
     private readonly hand: Hand,
+    private readonly panel?: string,
   ) {}
+
+  private at(name: string) {
+    return this.page.locator(this.panel ? `#lp_${this.panel}_${name}` : `#${name}`);
+  }
 
   async read(): Promise<LogicOnBoard> {
     return (await this.page.evaluate("__vorn.logicBuilder()")) as LogicOnBoard;
   }
 
-  design = async (): Promise<LogicDesign> => (await this.read()).design;
+  async design(): Promise<LogicDesign> {
+    if (!this.panel) return (await this.read()).design;
+    return (await this.page.evaluate(`__studio.logicOf("${this.panel}")`)) as LogicDesign;
+  }
 
   async spot(target: Record<string, string>): Promise<Spot> {
     const asked = JSON.stringify(target);
-    const spot = (await this.page.evaluate(`__vorn.logicPoint(${asked})`)) as Spot | null;
+    const point = this.panel
+      ? `__studio.logicPoint("${this.panel}", ${asked})`
+      : `__vorn.logicPoint(${asked})`;
+    const spot = (await this.page.evaluate(point)) as Spot | null;
     if (!spot) throw new Error(`not on the board: ${asked}`);
     return spot;
   }
@@ -39,11 +50,13 @@ export class LogicHand {
 
   /** Pulls a part out of the tray; the result is its id. */
   async take(item: string, x: number, y: number): Promise<string> {
-    const button = this.page.locator(`#lp_${item}`);
+    const button = this.at(`lp_${item}`);
     await button.scrollIntoViewIfNeeded();
+    // a page that can be scrolled stays where the board is in sight
+    const to = await this.place(x, y);
     const box = (await button.boundingBox())!;
     const from = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-    await drag(this.hand, from, await this.place(x, y));
+    await drag(this.hand, from, to);
     const { parts } = await this.design();
     expect(parts.at(-1)?.item).toBe(item);
     return parts.at(-1)!.id;
@@ -51,7 +64,7 @@ export class LogicHand {
 
   /** Turns what lies on the board into the wanted circuit, as a learner would. */
   async build(wanted: LogicDesign): Promise<void> {
-    const { page, hand } = this;
+    const { hand } = this;
     const start = await this.design();
     const same = (a: LogicPart) => (b: LogicPart) => a.id === b.id && a.item === b.item;
     const text = ({ from, to }: { from: LogicPortRef; to: LogicPortRef }) =>
@@ -60,11 +73,11 @@ export class LogicHand {
     // wires of one output lie on each other, but each has its input for itself
     for (const { to } of start.wires.filter(wire => !kept.includes(text(wire)))) {
       await hand.tap(await this.port(to));
-      await page.locator("#tDelete").click();
+      await this.at("tDelete").click();
     }
     for (const part of start.parts.filter(there => !wanted.parts.some(same(there)))) {
       await this.select(part.id);
-      await page.locator("#tDelete").click();
+      await this.at("tDelete").click();
     }
     // a part from the tray has an id of its own
     const ids = new Map<string, string>();
@@ -94,17 +107,17 @@ export class LogicHand {
   }
 
   private async adjust(id: string, wanted: LogicPart): Promise<void> {
-    const { page, hand } = this;
+    const { hand } = this;
     const now = async () => (await this.design()).parts.find(part => part.id === id)!;
-    while ((await now()).rot !== wanted.rot) await page.locator("#tRotate").click();
+    while ((await now()).rot !== wanted.rot) await this.at("tRotate").click();
     const { inputs, period } = await now();
     if (inputs === (wanted.inputs ?? inputs) && period === (wanted.period ?? period)) return;
     await hand.tap(await this.part(id));
     if (inputs !== wanted.inputs) {
-      await page.locator("#lbInputs").selectOption(String(wanted.inputs));
+      await this.at("lbInputs").selectOption(String(wanted.inputs));
     }
     if (period !== wanted.period) {
-      await page.locator("#lbPeriod").selectOption(String(wanted.period));
+      await this.at("lbPeriod").selectOption(String(wanted.period));
     }
     // with more inputs a gate is higher, and may have moved
     const { x, y } = await now();

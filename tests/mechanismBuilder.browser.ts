@@ -82,6 +82,24 @@ test.describe("at a desk", () => {
     await hand.move(tray);
     await hand.release();
     expect(await parts()).toBe(before);
+    await expect(status(page)).toHaveText("");
+    await expect(page.locator("#tRedo")).toBeDisabled();
+  });
+
+  test("a length that is typed is that of the selected link, whatever is tapped next", async ({
+    page,
+  }) => {
+    await openBuilder(page);
+    const hand = mouse(page);
+    const mechanism = new MechanismHand(page, hand);
+    const crank = (await mechanism.part("crank")).length;
+    await page.locator("#tabControls").click();
+    await page.locator("#mp_arm").click();
+    await page.locator("#mLength_n").fill("0.2");
+    await hand.tap(await mechanism.spot("crank.b"));
+    await expect(page.locator("#bSelected")).toContainText("Connect a point");
+    expect((await mechanism.part("arm")).length).toBe(0.2);
+    expect((await mechanism.part("crank")).length).toBe(crank);
   });
 
   test("a mechanism is built by the keyboard alone", async ({ page }) => {

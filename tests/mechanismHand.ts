@@ -9,12 +9,17 @@ import type {
 import type { Hand, Spot } from "./hand.ts";
 import { expect, hook, type MechanismBuilt } from "./page.ts";
 
-/** A learner's hand on the mechanism of the open lesson. */
+/** A hand on the mechanism of the open lesson, or on one of the Studio's panels. */
 export class MechanismHand {
   constructor(
     private readonly page: Page,
     private readonly hand: Hand,
+    private readonly panel?: string,
   ) {}
+
+  private at(name: string) {
+    return this.page.locator(this.panel ? `#kp_${this.panel}_${name}` : `#${name}`);
+  }
 
   async built(): Promise<MechanismBuilt> {
     const built = await hook(this.page, lab => lab.mech());
@@ -23,7 +28,8 @@ export class MechanismHand {
   }
 
   async design(): Promise<MechanismDesign> {
-    return (await this.built()).design;
+    if (!this.panel) return (await this.built()).design;
+    return (await this.page.evaluate(`__studio.kinOf("${this.panel}")`)) as MechanismDesign;
   }
 
   async part(id: string): Promise<MechanismPart> {
@@ -34,14 +40,17 @@ export class MechanismHand {
 
   /** Where a point is, written "crank.b". */
   async spot(point: string): Promise<Spot> {
-    const spot = (await this.page.evaluate(`__vorn.mechMarker("${point}")`)) as Spot | null;
+    const marker = this.panel
+      ? `__studio.kinMarker("${this.panel}", "${point}")`
+      : `__vorn.mechMarker("${point}")`;
+    const spot = (await this.page.evaluate(marker)) as Spot | null;
     if (!spot) throw new Error(`not in the picture: ${point}`);
     return spot;
   }
 
   /** Types a number into one of the panel's fields. */
   async type(field: string, value: number): Promise<void> {
-    const box = this.page.locator(`#${field}_n`);
+    const box = this.at(`${field}_n`);
     await box.fill(String(value));
     await box.press("Enter");
   }
@@ -50,7 +59,7 @@ export class MechanismHand {
   async join(a: MechanismPointRef, b: MechanismPointRef, type: string): Promise<void> {
     for (const { part, point } of [a, b]) {
       const spot = await this.spot(`${part}.${point}`);
-      const others = await hook(this.page, lab => lab.mech()?.design.parts ?? []);
+      const others = (await this.design()).parts;
       const names = others.flatMap(({ id, type: kind }) =>
         (kind === "link" ? ["a", "m", "b"] : ["pin"]).map(name => `${id}.${name}`),
       );
@@ -60,32 +69,32 @@ export class MechanismHand {
       if (spots.every(({ x, y }) => Math.hypot(x - spot.x, y - spot.y) > 12)) {
         await this.hand.tap(spot);
       } else {
-        await this.page.locator(`#mp_${part}`).click();
-        await this.page.locator(`#mConnect_${point}`).click();
+        await this.at(`mp_${part}`).click();
+        await this.at(`mConnect_${point}`).click();
       }
     }
-    await this.page.locator(`#jt_${type}`).click();
+    await this.at(`jt_${type}`).click();
   }
 
   /** Turns what stands there into the wanted mechanism, as a learner would. */
   async build(wanted: MechanismDesign): Promise<void> {
     const { page } = this;
     const start = await this.design();
-    await page.locator("#tabControls").click();
+    if (!this.panel) await page.locator("#tabControls").click();
     for (const { id } of start.joints.filter(joint => !wanted.joints.some(sameJoint(joint)))) {
-      await page.locator(`#mj_${id} button`).click();
-      await page.locator("#tDelete").click();
+      await this.at(`mj_${id} button`).click();
+      await this.at("tDelete").click();
     }
     for (const { id } of start.parts.filter(part => !wanted.parts.some(samePart(part)))) {
-      await page.locator(`#mp_${id}`).click();
-      await page.locator("#tDelete").click();
+      await this.at(`mp_${id}`).click();
+      await this.at("tDelete").click();
     }
 
     // a part that the palette gives has an id of its own
     const ids = new Map<string, string>();
     for (const part of wanted.parts) {
       const there = start.parts.find(samePart(part));
-      if (!there) await page.locator(`#pal_${part.type}`).click();
+      if (!there) await this.at(`pal_${part.type}`).click();
       const id = there ? part.id : (await this.design()).parts.at(-1)!.id;
       ids.set(part.id, id);
       await this.adjust(id, part, !there);
@@ -114,7 +123,7 @@ export class MechanismHand {
         : []),
     ] as const;
     const due = fields.filter(([, value, now]) => value !== undefined && value !== now);
-    if (due.length > 0 && !added) await this.page.locator(`#mp_${id}`).click();
+    if (due.length > 0 && !added) await this.at(`mp_${id}`).click();
     for (const [field, value = 0] of due) await this.type(field, value);
   }
 
@@ -126,13 +135,13 @@ export class MechanismHand {
     const { driver } = await this.design();
     const joint = joints.get(wanted.joint);
     if (driver?.joint !== joint) {
-      await this.page.locator(`#mj_${joint} button`).click();
-      await this.page.locator("#tMotor").click();
+      await this.at(`mj_${joint} button`).click();
+      await this.at("tMotor").click();
     }
     if (driver?.speedDegPerSecond !== wanted.speedDegPerSecond) {
       await this.type("mSpeed", wanted.speedDegPerSecond);
     }
-    await expect.poll(async () => (await this.built()).stale).toBe(false);
+    if (!this.panel) await expect.poll(async () => (await this.built()).stale).toBe(false);
   }
 }
 

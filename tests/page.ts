@@ -5,7 +5,7 @@ import type {
   MechanismPointRef,
 } from "../core/src/lesson/builderTasks.ts";
 
-// What all tests in a browser share: a page that must not report a fault, and the way into the Lab.
+// Shared by all tests in a browser: a page that must not report a fault, and the way into the Lab.
 
 /** A busy machine without a graphics card takes seconds for its first picture. */
 export const expect = playwrightExpect.configure({ timeout: 20_000 });
@@ -46,7 +46,7 @@ export interface MechanismBuilt {
   canUndo: boolean;
 }
 
-/** What the tests read and do through the page's own hook for automation. */
+/** The page's own hook for automation, as far as the tests use it. */
 export interface LabHook {
   snapshot(): {
     loaded: boolean;

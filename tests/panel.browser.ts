@@ -1,6 +1,6 @@
 import { expect, openLesson, parameters, runState, test } from "./page.ts";
 
-// What a learner sets and reads beside the stage, and what a teacher shows to a class.
+// The panel beside the stage, for a learner and for a teacher with a class.
 
 const lesson = "inclined-plane-lesson";
 
@@ -43,8 +43,13 @@ test("a finished run marks its results, and a ready example says that it is one"
 
 test("nothing in the panel is rebuilt or moves while a run goes on", async ({ page }) => {
   await openLesson(page, "robotics-stop", "lang=ru");
+  // the results have their room before the run, or the drawing would shrink at Start
+  await expect(page.locator("#resultsStrip")).toBeHidden();
+  await page.locator("#vEdit").click();
+  const drawing = await page.locator("#editor").boundingBox();
   await page.locator("#bStart").click();
   await expect(page.locator("#resultsStrip")).toBeVisible();
+  expect(await page.locator("#editor").boundingBox()).toEqual(drawing);
   const changed = await page.evaluate(async () => {
     const rebuilt: string[] = [];
     const observer = new MutationObserver(changes => {
@@ -85,10 +90,38 @@ test("a class guesses before it sees, and the teacher's keys leave typing alone"
   await page.keyboard.press("Space");
   expect(await runState(page)).toBe("paused");
   await expect(page.locator("#m_distance")).not.toHaveText("?");
+  // nor do the keys reach a lesson that the library covers
+  await page.locator("#btnLibrary").click();
+  await page.locator(".lib-dir").first().click();
+  await page.keyboard.press("r");
+  expect(await runState(page)).toBe("paused");
+  await page.locator("#btnLibrary").click();
 
   await page.locator("#btnClass").click();
   await expect(page.locator("#tabTeacher")).toBeVisible();
   expect(await page.evaluate("localStorage.getItem('vornalis.classroom')")).toBe("0");
+});
+
+test("a class that still guesses sees neither warm colours nor broken bars", async ({ page }) => {
+  // two cubes of wood, of which one gets warm
+  const alike = () =>
+    page.evaluate(`(({ copper, wood }) => String(copper) === String(wood))(
+      window.__vorn.thermal().colours3d)`);
+  await openLesson(page, "thermal-spoons", "lang=en&classroom=1");
+  await page.locator("#bStart").click();
+  await expect.poll(alike).toBe(false);
+  await page.keyboard.press("h");
+  await expect.poll(alike).toBe(true);
+
+  await openLesson(page, "structures-footbridge", "lang=en&classroom=1");
+  await page.locator("#vEdit").click();
+  await page.locator("#bStart").click();
+  const broken = page.locator(".layer-truss .broken");
+  await expect(broken.first()).toBeVisible();
+  await page.keyboard.press("h");
+  await expect(broken).toHaveCount(0);
+  await page.keyboard.press("h");
+  await expect(broken.first()).toBeVisible();
 });
 
 test("the teacher has the lesson's examples checked on the device", async ({ page }) => {
@@ -111,6 +144,26 @@ test("a lesson that opens for building leads to the experiment that its steps ar
   await expect(page.locator("#status")).toHaveText("");
   await expect(page.locator("#lessonReady")).toBeHidden();
   await expect(page.locator("#steps")).toBeVisible();
+});
+
+test("on a phone the drawing and the first result are seen together, and the stage stands still", async ({
+  page,
+}) => {
+  const height = 740;
+  await page.setViewportSize({ width: 360, height });
+  const heightOf = (id: string) => page.locator(id).evaluate(({ clientHeight }) => clientHeight);
+  for (const name of ["structures-bridge", "four-bar", "smart-alarm", "thermal-house"]) {
+    await openLesson(page, name);
+    const stage = await heightOf("#stage");
+    const tools = await heightOf("#editorBar");
+    expect(stage - tools, name).toBeGreaterThanOrEqual(Math.floor(0.45 * height));
+    await page.locator("#bStart").click();
+    await expect(page.locator("#tabResults")).toHaveAttribute("aria-selected", "true");
+    const first = page.locator("#paneResults :is(p:not(#deState), li, .sig-name):visible").first();
+    await expect(first).toBeInViewport();
+    expect(await heightOf("#sheetBody"), name).toBeGreaterThan(75);
+    expect(await heightOf("#stage"), name).toBe(stage);
+  }
 });
 
 test("on a phone held sideways every tab and mode has room, and each lesson begins at its top", async ({

@@ -52,6 +52,11 @@ test("all three boards are made by hand", async ({ page }) => {
   await drag(page, "resistor", [22, 12]);
   await expect.poll(async () => (await read(page)).drawn.airwires).toBe(4);
   await page.locator("#pRoute").click();
+  // after Escape, letting go begins no other trace
+  await dragOnBoard(page, targetOf("bat.plus"), [12, 14], false);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect((await read(page)).route).toBeNull();
   await drag(page, "bat.plus", "button.a");
   await drag(page, "button.b", "resistor.a");
   await drag(page, "resistor.b", "led.plus");

@@ -24,7 +24,7 @@ async function type(page: Page, field: string, value: number): Promise<void> {
   await page.locator(field).press("Enter");
 }
 
-/** What the selected state gives to the two motors. */
+/** Sets the powers of the two motors in the selected state. */
 async function setMotors(page: Page, left: number, right: number): Promise<void> {
   for (const [i, power] of [left, right].entries()) {
     await page.locator("#pgEntry_add").click();

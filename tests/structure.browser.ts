@@ -46,10 +46,17 @@ test("all three bridges are built by hand", async ({ page }) => {
     deformed: 5,
     reactions: 2,
   });
+  await expect(page.locator("#bResultsCard")).toContainText("Largest pull 12 kN");
+  const hideAnswers = (hide: boolean) =>
+    page.evaluate(on => document.body.classList.toggle("answers-hidden", on), hide);
+  await hideAnswers(true);
+  await expect(page.locator("#bResultsCard")).toBeHidden();
+  await hideAnswers(false);
 
   // a lower bridge needs less steel
   await page.locator("#sSelect").click();
   await drag(page, "n1", [4.1, 2.1]);
+  await expect(page.locator("#status")).toBeEmpty();
   await page.locator("#tabTask").click();
   await page.locator("#dc_light").click();
   await expect(page.locator("#status")).toHaveText("Task solved: Save steel");
@@ -65,6 +72,27 @@ test("all three bridges are built by hand", async ({ page }) => {
   await drag(page, "n2", "right");
   await page.locator("#bStart").click();
   await expect.poll(() => solved(page)).toEqual(["carry", "feather", "light"]);
+});
+
+test("keys in the middle of a drag neither lose a move nor leave half a bar", async ({ page }) => {
+  await openLesson(page, "structures-bridge");
+  await page.locator("#sNode").click();
+  await tap(page, [3, 2]);
+  await page.locator("#sSelect").click();
+  await dragOnBoard(page, targetOf("n1"), [4, 3], false);
+  await page.keyboard.press("b");
+  await page.mouse.up();
+  expect((await read(page)).design.nodes.at(-1)).toMatchObject({ id: "n1", x: 4, y: 3 });
+  await page.locator("#tUndo").click();
+  expect((await read(page)).design.nodes.at(-1)).toMatchObject({ id: "n1", x: 3, y: 2 });
+
+  await page.locator("#sBar").click();
+  await dragOnBoard(page, targetOf("left"), targetOf("n1"), false);
+  await expect(page.locator("#trussSvg .band")).toHaveCount(1);
+  await page.keyboard.press("Escape");
+  await expect(page.locator("#trussSvg .band")).toHaveCount(0);
+  await page.mouse.up();
+  expect((await read(page)).design.members).toHaveLength(2);
 });
 
 test.describe("by touch on a phone", () => {

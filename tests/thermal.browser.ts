@@ -30,6 +30,8 @@ test("both challenges are solved by hand, and a run is drawn", async ({ page }) 
   const { drawn, samples } = await read(page);
   expect(drawn.fills.chip).not.toBe(drawn.fills.block);
   expect(samples.chip).toBeGreaterThan(2);
+  await expect(page.locator("#thermalLegend")).toHaveAccessibleName(/^Colour scale/);
+  await expect(page.locator("#scaleLegend")).toBeHidden();
 
   await page.locator("#thLink").click();
   await dragOnBoard(page, "body chip", "body block");
@@ -102,7 +104,7 @@ test("the network is built with the keyboard alone", async ({ page }) => {
   await press("g ArrowDown ArrowDown Escape g ArrowDown Enter");
   await jumpTo("sensor thermometer on Metal block");
   await press("g");
-  // what is carried goes from thing to thing too, and the drawing marks who would get it
+  // a carried thermometer goes from thing to thing too, and the drawing marks the thing under it
   const aimedAt = page.locator(".body.selected[data-id=chip]");
   for (let i = 0; i < 8 && (await aimedAt.count()) === 0; i++) await press("PageDown");
   await press("Enter");

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expect, hook, lessonOpen, openLesson, parameters, test } from "./page.ts";
 
@@ -50,7 +50,7 @@ test("a lesson from a file comes back after a reload with its work, not the libr
   await page.goto("/?lang=en");
   await page.locator("#btnMore").click();
   await page.locator("#btnFiles").click();
-  // what is dropped on the open dialog opens in the page
+  // a file that is dropped on the open dialog opens in the page
   const bytes = [...readFileSync(file)];
   await page.locator("#filesDialog").evaluate((dialog, list) => {
     const dataTransfer = new DataTransfer();
@@ -69,6 +69,29 @@ test("a lesson from a file comes back after a reload with its work, not the libr
   await reload;
   await lessonOpen(page);
   expect(await parameters(page)).toMatchObject({ mass: 4 });
+});
+
+test("what was built is there again in a new tab, by the lesson's link and from its file", async ({
+  page,
+  context,
+}) => {
+  const parts = (tab: Page) => hook(tab, lab => lab.builder()?.design.parts.length);
+  await openLesson(page, "circuit-basics", "lang=ru");
+  await page.locator("#bExamples").selectOption({ index: 1 });
+  await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
+  const built = await parts(page);
+  await page.close();
+
+  const linked = await context.newPage();
+  await openLesson(linked, "circuit-basics");
+  expect(await parts(linked)).toBe(built);
+  await expect(linked.locator("#status")).toHaveText("Project restored.");
+  const own = await context.newPage();
+  await own.goto("/?lang=en");
+  const [file] = readdirSync("public/packs").filter(name => name.startsWith("circuit-basics"));
+  await own.locator("#file").setInputFiles(`public/packs/${file}`);
+  await lessonOpen(own);
+  expect(await parts(own)).toBe(built);
 });
 
 test("a page no longer calls its work saved when another page has saved over it", async ({

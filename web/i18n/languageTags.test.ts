@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { joinNames, nameWithValue } from "../i18n/languageTags.ts";
 import {
   canonicalLanguageTag,
   directionArrow,
@@ -49,7 +50,12 @@ test("reading direction comes from the listed language, else from the script", (
   expect(directionArrow("ar")).toBe("←");
   expect(directionArrow("ar", true)).toBe("→");
   expect(joinPath("en", ["A", "B"])).toBe("A → B");
-  expect(joinPath("ar", ["A", "B"])).toBe("\u2068A\u2069 ← \u2068B\u2069");
+  // the mark in front makes the row run from right to left although both labels are Latin
+  expect(joinPath("ar", ["A", "B"])).toBe("\u200f\u2068A\u2069 ← \u2068B\u2069");
+  expect(nameWithValue("en", "Light", "2 s")).toBe("Light: 2 s");
+  expect(nameWithValue("ar", "Light", "2 s")).toBe("\u200f\u2068Light\u2069: \u20682 s\u2069");
+  expect(joinNames("en", ["A", "B"])).toBe("A, B");
+  expect(joinNames("ar", ["A", "ب"])).toBe("\u200f\u2068A\u2069، \u2068ب\u2069");
 });
 
 test("the first preference that a listed language serves wins", () => {

@@ -145,11 +145,17 @@ export function autonymOf(tag: string): string {
   return languageInfo(tag)?.autonym ?? tag;
 }
 
+/** Every text that the page shows asks for its direction. */
+const directions = new Map<string, Direction>();
+
 export function textDirection(text: string): Direction {
-  const entry = languageInfo(text);
-  if (entry) return entry.dir;
+  const known = directions.get(text);
+  if (known) return known;
   const script = parseLanguageTag(text)?.script;
-  return script && rightToLeftScripts.has(script) ? "rtl" : "ltr";
+  const byScript = script && rightToLeftScripts.has(script) ? "rtl" : "ltr";
+  const direction = languageInfo(text)?.dir ?? byScript;
+  directions.set(text, direction);
+  return direction;
 }
 
 export function isRightToLeft(text: string): boolean {
@@ -198,9 +204,24 @@ export function isolateDirection(text: string): string {
   return `\u2068${text}\u2069`;
 }
 
+/** "Name: value", in reading order whatever scripts the two are in. */
+export function nameWithValue(tag: string, name: string, value: string): string {
+  return isRightToLeft(tag) ? inReadingOrder([name, value], ": ") : `${name}: ${value}`;
+}
+
+/** "a, b, c": names that may be in different scripts, in reading order. */
+export function joinNames(tag: string, names: readonly string[]): string {
+  return isRightToLeft(tag) ? inReadingOrder(names, "، ") : names.join(", ");
+}
+
 /** Joins labels with arrows that point in the reading direction. */
 export function joinPath(tag: string, labels: readonly string[]): string {
-  return isRightToLeft(tag) ? labels.map(isolateDirection).join(" ← ") : labels.join(" → ");
+  return isRightToLeft(tag) ? inReadingOrder(labels, " ← ") : labels.join(" → ");
+}
+
+/** Isolated texts give the row no direction, so a mark in front does; without it the row runs from left to right. */
+function inReadingOrder(texts: readonly string[], separator: string): string {
+  return texts.length > 1 ? `\u200f${texts.map(isolateDirection).join(separator)}` : texts.join("");
 }
 
 /** An arrow that points forward in the reading direction, or backward when flipped. */

@@ -43,7 +43,7 @@ test("the status index says what the tables hold", async () => {
   }
   await expect(`${JSON.stringify(index, null, 2)}\n`).toMatchFileSnapshot(`${folder}status.json`);
   const total = Object.keys(sourceOf(shipped[0]!.table).strings).length;
-  expect(translationStatus("zgh", shipped[0]!.table.namespace)).toEqual({
+  expect(translationStatus("xx", shipped[0]!.table.namespace)).toEqual({
     translated: 0,
     total,
     status: "fallback",

@@ -27,6 +27,9 @@ export function setNumberLanguage(tag: string): void {
   digitSet = language === "en" ? undefined : detectNumberFormat(language);
 }
 
+/** The language in which the page's numbers are written. */
+export const languageOfNumbers = (): string => numberLanguage;
+
 /**
  * Asks the browser how a language writes numbers. Returns undefined when it writes them like
  * English or the browser doesn't know it.

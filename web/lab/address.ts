@@ -1,13 +1,14 @@
 import { labText } from "../i18n/labTexts.ts";
+import { labBasePath } from "../page/catalog.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-import { labBasePath, lessonNamePattern, packFilePattern } from "./catalog.ts";
+import { lessonNamePattern, packFilePattern } from "./catalog.ts";
 import { keptLesson } from "./visitWork.ts";
 
 /** How the browser's history takes a new address: as a step, in place of the last one, or not at all. */
 export type HistoryManner = "push" | "replace" | "none";
 
-/** What an address of the page names: a lesson of the library, or one of its directions. */
+/** An address of the page: a lesson of the library, or one of its directions. */
 export interface LabAddress {
   lesson?: string;
   direction?: string;
@@ -15,7 +16,7 @@ export interface LabAddress {
   pack?: string;
 }
 
-/** What a step of the history remembers besides its address: a lesson that came from a file. */
+/** The state of a history step: the hash of a lesson that came from a file. */
 interface HistoryStep {
   lesson: string;
 }
@@ -153,6 +154,12 @@ export function showLibrary(app: LabApp, focusSearch: boolean): void {
   byId("empty").hidden = false;
   libraryShown(app, true);
   if (focusSearch) app.libUi.focusSearch();
+}
+
+/** Draws the library and the welcome around it. */
+export function drawLibrary(app: LabApp): void {
+  app.libUi.render();
+  app.homeUi.render();
 }
 
 export function hideLibrary(app: LabApp): void {

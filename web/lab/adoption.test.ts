@@ -1,13 +1,19 @@
+import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { samplePack } from "../../core/src/testing/samplePack.ts";
-import { validateProject } from "../platform/index.ts";
+import {
+  IndexedDbProjectStore,
+  type NativeProjectBridge,
+  validateProject,
+} from "../platform/index.ts";
 import type { EditorContext, LessonEditor } from "../tools/editing/lessonEditor.ts";
 import type { LabApp } from "./app.ts";
 import { setMode } from "./modes.ts";
 import type { ImportOptions } from "./opening.ts";
 import { onStart, setParam } from "./running.ts";
+import { currentProject } from "./savedWork.ts";
 import { pagelessLab } from "./testing.ts";
-import { keepWork } from "./visitWork.ts";
+import { keepWork, keptLesson } from "./visitWork.ts";
 
 // an editor for the lessons that have goals; its design is the number of edits
 const editors: TestEditor[] = [];
@@ -47,8 +53,9 @@ vi.mock("../tools/editing/lessonEditors.ts", () => ({
   ]),
 }));
 
-const buildLesson = (id: string) =>
+const buildLesson = (id: string, version = "1.0.0") =>
   samplePack(pack => {
+    pack.manifest.version = version;
     pack.manifest.id = `org.vornalis.test.${id}`;
     pack.documents.lesson.goals = [{ textKey: "title" }];
   });
@@ -132,12 +139,113 @@ test("what is saved can be opened again, and what couldn't be isn't saved", asyn
   ]);
 });
 
+/** A tab's storage with room for so many characters. */
+class TabStorage {
+  [key: string]: unknown;
+  constructor(room = Number.POSITIVE_INFINITY) {
+    const used = () => Object.entries(this).flat().join("").length;
+    Object.defineProperty(this, "setItem", {
+      value: (key: string, text: string) => {
+        const before = this[key];
+        this[key] = text;
+        if (used() <= room) return;
+        if (before === undefined) delete this[key];
+        else this[key] = before;
+        throw new Error("full");
+      },
+    });
+  }
+  getItem(key: string) {
+    return this[key] ?? null;
+  }
+  removeItem(key: string) {
+    delete this[key];
+  }
+}
+
+test.each<[string, ImportOptions]>([
+  ["from a file", {}],
+  ["by its address", { resume: true, fromLibrary: true }],
+  ["from the library", { fromLibrary: true }],
+])("what was built comes back when its lesson is opened %s", async (_, options) => {
+  const before = pagelessLab();
+  Object.assign(before.app, { lang: "ru", viewMode: "ortho", speed: 10 });
+  await open(before.app, buildLesson("first"));
+  editors[0]!.edit();
+  await vi.advanceTimersByTimeAsync(5000);
+
+  for (const [version, design] of [
+    ["1.0.0", 1],
+    ["1.0.1", 2],
+  ] as const) {
+    vi.stubGlobal("sessionStorage", new TabStorage());
+    const { app, store } = pagelessLab(before.store);
+    await open(app, buildLesson("first", version), options);
+    expect(editors.at(-1)!.design).toBe(design);
+    expect([app.lang, app.viewMode, app.speed, app.mode]).toEqual(["en", "persp", 1, "build"]);
+    // again in the same tab, before the edit has saved itself
+    editors.at(-1)!.edit();
+    await open(app, buildLesson("first", version), options);
+    expect(editors.at(-1)!.design).toBe(design + 1);
+    expect(store.saves.at(-1)?.builder?.design).toBe(design + 1);
+  }
+
+  const { app } = pagelessLab(before.store);
+  app.preview = true;
+  await open(app, buildLesson("first"), options);
+  expect(editors.at(-1)!.design).toBe(0);
+});
+
+test("a project that couldn't be moved to the device is offered all the same, and moves before a save", async () => {
+  vi.useRealTimers();
+  const before = pagelessLab();
+  await before.app.importBytes(buildLesson("first"));
+  editors[0]!.edit();
+  await new IndexedDbProjectStore().save(currentProject(before.app));
+
+  const slots = new Map<string, { data: string; sha256: string }>();
+  const saved: string[] = [];
+  let working = false;
+  const bridge: NativeProjectBridge = {
+    async save({ slot, data, sha256 }) {
+      if (!working) throw new Error("busy");
+      slots.set(slot, { data, sha256 });
+      saved.push(slot);
+      return { sha256 };
+    },
+    load: async ({ slot }) => ({ found: slots.has(slot), ...slots.get(slot) }),
+  };
+  const { app, said } = pagelessLab();
+  await app.work.useNativeStore(bridge);
+  expect(said).toEqual([
+    expect.stringMatching(/^Your saved project could not be moved yet.*busy$/),
+  ]);
+  working = true;
+  expect(await app.work.savedWork()).toBeDefined();
+  await app.importBytes(buildLesson("first"));
+  expect(editors.at(-1)?.design).toBe(1);
+  editors.at(-1)!.edit();
+  await app.work.flushSave();
+  expect(saved).toEqual(["current", "migration", "current"]);
+});
+
+test("lessons from files make way for newer ones, and previews keep nothing", async () => {
+  const storage = new TabStorage(20_000);
+  vi.stubGlobal("sessionStorage", storage);
+  const { app } = pagelessLab();
+  for (let i = 0; i < 12; i++) await open(app, buildLesson(`lesson${i}`));
+  const { sha256 } = app.pack!;
+  expect(keptLesson(sha256)).toEqual(app.lesson?.bytes);
+  expect(keepWork(app)).toBe(true);
+
+  const kept = Object.keys(storage);
+  app.preview = true;
+  await open(app, buildLesson("previewed"));
+  expect(Object.keys(storage)).toEqual(kept);
+});
+
 test("a design goes on after a reload, whether the device has it or not", async () => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-  });
+  vi.stubGlobal("sessionStorage", new TabStorage());
   const lesson = buildLesson("first");
   const before = pagelessLab();
   await open(before.app, lesson);
@@ -148,8 +256,6 @@ test("a design goes on after a reload, whether the device has it or not", async 
   await open(app, lesson, { resume: true });
   expect(editors.at(-1)?.design).toBe(1);
   expect([app.work.saves.state, store.saves]).toEqual(["dirty", []]);
-  await open(app, lesson);
-  expect(editors.at(-1)?.design).toBe(0);
 });
 
 test("a lesson picked from the library again goes on with the learner's design", async () => {

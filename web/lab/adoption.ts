@@ -16,7 +16,8 @@ export interface AdoptOptions {
   fromLibrary?: boolean;
   /** The learner's work on this lesson. */
   project?: ProjectRecord;
-  /** The mode that was asked for; it goes before the one that the work was saved in. */
+  /** Takes the language, the view and the speed from the project too. */
+  settings?: boolean;
   mode?: LessonMode;
 }
 
@@ -28,7 +29,7 @@ export interface AdoptOptions {
 export async function adopt(
   app: LabApp,
   pack: LessonPack,
-  { project, bytes, mode, fromLibrary = false }: AdoptOptions,
+  { project, settings = false, bytes, mode, fromLibrary = false }: AdoptOptions,
 ): Promise<{ failure?: unknown }> {
   const tools = sceneTools(pack, app.lang);
   const movable = findMovable(tools);
@@ -37,20 +38,22 @@ export async function adopt(
     ...(project && { edits: project.edits, values: project.parameters }),
   });
   // without its editor the lesson would lose what the learner has built in it
-  const factories = await fetchFactories(pack);
-  if (project) await app.ensureLanguage(project.lang);
+  const [factories, translations] = await Promise.all([
+    fetchFactories(pack),
+    loadTranslations(app, pack, project),
+  ]);
+  if (project && settings) await app.ensureLanguage(project.lang);
   const lesson: OpenLesson = {
     pack,
     bytes,
     fromLibrary,
     ownLocales: [...pack.manifest.locales],
-    translations: await loadTranslations(app, pack, project),
+    translations,
     tools,
     movable,
     guided,
     mode: "guided",
-    // a design that is only to be watched is watched in the room first
-    referenceShown: !pack.design || pack.lesson?.designEditor !== undefined,
+    referenceShown: drawingFirst(app, pack),
   };
   const result: { failure?: unknown } = {};
   const missing = (failure: unknown) => {
@@ -63,16 +66,17 @@ export async function adopt(
     missing(failure);
   }
 
+  const { lang } = app;
   keepWork(app);
   leaveMode(app);
   // a save of the lesson before, if one is due, takes this project's place in the store
   const stored = project !== undefined && !app.work.waiting;
   void app.work.flushSave();
   app.lesson = lesson;
-  keepLesson(lesson);
+  keepLesson(app, lesson);
   app.selected = undefined;
   app.tickCount = 0;
-  if (project) restoreSettings(app, project);
+  if (project && settings) restoreSettings(app, project);
   else lessonSpeed(app, pack);
   guided.driver.speed = app.speed;
   if (stored) app.work.saves.stored();
@@ -80,14 +84,16 @@ export async function adopt(
 
   const leaving = uncoverLesson(app);
   try {
-    enterMode(app, lesson, mode ?? project?.builder?.mode ?? usualMode(app));
+    enterMode(app, lesson, mode ?? usualMode(app));
   } catch (failure) {
     missing(failure);
     delete lesson.editor;
     delete lesson.reference;
+    delete lesson.draw;
     enterMode(app, lesson, "guided");
   }
-  app.translate();
+  if (app.lang === lang) app.writeLesson();
+  else app.translate();
   // the button that was pressed is gone; a keyboard goes on from the lesson's title
   if (leaving) byId("lessonTitle").focus();
   app.sheet.startOver();
@@ -95,8 +101,14 @@ export async function adopt(
   return result;
 }
 
+/** Whether an experiment opens on its drawing. Most designs that are only watched open in 3D. */
+function drawingFirst({ designKinds }: LabApp, { design, lesson }: LessonPack): boolean {
+  if (!design || lesson?.designEditor !== undefined) return true;
+  return designKinds.get(design.kind)?.drawingFirst?.(design) ?? false;
+}
+
 /** A class looks at an experiment first; a learner alone begins to build. */
-export const usualMode = ({ classroom }: LabApp): LessonMode => (classroom.on ? "guided" : "build");
+const usualMode = ({ classroom }: LabApp): LessonMode => (classroom.on ? "guided" : "build");
 
 function restoreSettings(app: LabApp, project: ProjectRecord): void {
   app.lang = project.lang;

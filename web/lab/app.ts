@@ -4,17 +4,21 @@ import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { RunState } from "../../core/src/run/session.ts";
 import { labTexts } from "../i18n/labTexts.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
+import { groupOf } from "../page/catalog.ts";
+import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
+import { PageStatus, type Telling } from "../page/pageStatus.ts";
 import { IndexedDbProjectStore, type ProjectStore, TranslationLibrary } from "../platform/index.ts";
-import type { DesignKindScenes } from "../tools/design/kinds.ts";
-import { TemperatureTrace } from "../tools/design/thermal/chart.ts";
+import type { RunChart } from "../tools/charts/runChart.ts";
+import type { DesignKindOnStage } from "../tools/design/onStage.ts";
 import type { LessonEditor, LessonMode, RunHandle } from "../tools/editing/lessonEditor.ts";
+import type { newRun } from "../tools/lessonCode.ts";
 import type { ViewMode } from "../tools/stage/cameras.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
 import type { MeasurementRow, ParameterControl } from "../tools/texts/lessonTexts.ts";
 import type { ToastKind } from "../tools/widgets/toast.ts";
 import { type HistoryManner, writeAddress } from "./address.ts";
-import { entryNow, groupOf } from "./catalog.ts";
+import { entryNow } from "./catalog.ts";
 import type { ClassroomBar } from "./classroom.ts";
 import { Grip } from "./drags.ts";
 import { Graphics } from "./graphics.ts";
@@ -22,7 +26,6 @@ import type { HomeScreen } from "./home.ts";
 import { resize } from "./layout.ts";
 import type { LibraryScreen } from "./library.ts";
 import { FrameClock } from "./loop.ts";
-import { redrawDesign } from "./modes.ts";
 import { OfflineCard } from "./offline.ts";
 import {
   checkPack,
@@ -33,7 +36,7 @@ import {
   openSample,
 } from "./opening.ts";
 import type { OpenLesson } from "./openLesson.ts";
-import { translate } from "./pageTexts.ts";
+import { translate, translateLesson, writeLesson } from "./pageTexts.ts";
 import { renderFlow } from "./panel/flow.ts";
 import { syncParamInputs } from "./panel/parameters.ts";
 import { refreshUi } from "./panel/refresh.ts";
@@ -42,16 +45,17 @@ import type { LessonSheet } from "./panel/sheet.ts";
 import type { ReferenceView } from "./reference/contract.ts";
 import { runState, timed } from "./running.ts";
 import { SavedWork } from "./savedWork.ts";
-import { fail, type Said, setStatus, setStatusFile, type Telling, tell } from "./status.ts";
+import { redrawDesign } from "./stage.ts";
+import { fail, tell } from "./status.ts";
 
-/** What the panel shows of the open lesson. */
+/** The panel's view of the open lesson. */
 export class PanelState {
   controls: ParameterControl[] = [];
   measured: MeasurementRow[] = [];
-  /** What each part shows, as a text; a part that would show the same again is left alone. */
+  /** The shown content of each part as a text; a part is rendered again only when its text changes. */
   readonly shown = new Map<string, string>();
-  /** The temperatures of the guided run. */
-  readonly trace = new TemperatureTrace();
+  /** The chart of the guided run; undefined while there is no run to draw. */
+  chart: RunChart | undefined;
 }
 
 /**
@@ -62,8 +66,10 @@ export class PanelState {
 export class LabApp {
   /** The engines; there once the first pack is checked. */
   registry!: EngineRegistry;
+  /** Makes a run of a lesson; there with the engines. */
+  newRun!: typeof newRun;
   /** How each kind of design is shown; there with the engines. */
-  designKinds: ReadonlyMap<string, DesignKindScenes> = new Map();
+  designKinds: ReadonlyMap<string, DesignKindOnStage> = new Map();
   /** Lesson translations kept on this device. */
   library = new TranslationLibrary();
   /** The caller brought its own store, which then stays in use. */
@@ -74,8 +80,8 @@ export class LabApp {
   preview = false;
   bench: string | undefined;
   view: View3D | undefined;
-  /** Settles when it is known whether there is a 3D view. */
-  viewOpened = Promise.resolve();
+  /** Opens the 3D view once it is needed; resolves when it is known whether there is one. */
+  openView = async (): Promise<void> => {};
 
   readonly work: SavedWork;
   readonly imports = new Imports();
@@ -114,7 +120,9 @@ export class LabApp {
   catalog: readonly LessonCatalogEntry[] = [];
   /** The library covers the stage. */
   libraryOpen = false;
-  said: Said = { text: "", refused: false };
+  /** The page's address names a lesson that isn't open yet, so the library isn't drawn for a moment. */
+  arriving = false;
+  readonly status = new PageStatus(() => byId("status"));
 
   lesson: OpenLesson | undefined;
   /** The run on the stage: the lesson's own, or one of the learner's design while there is one. */
@@ -163,7 +171,7 @@ export class LabApp {
     return this.run?.driver;
   }
   /** How the open lesson's design is shown, if it has one. */
-  get designKind(): DesignKindScenes | undefined {
+  get designKind(): DesignKindOnStage | undefined {
     return this.designKinds.get(this.pack?.design?.kind ?? "");
   }
   /** The parameters of the lesson's own experiment. */
@@ -180,17 +188,20 @@ export class LabApp {
     return this.lesson?.guided.fromCase;
   }
 
-  setStatus = (text: Telling, refused?: boolean) => setStatus(this, text, refused);
-  setStatusFile = (label: string, fileName: string) => setStatusFile(this, label, fileName);
+  setStatus = (text: Telling, refused?: boolean, done?: boolean) =>
+    this.status.set(text, refused, done);
+  setStatusFile = (label: string, fileName: string) => this.status.setFile(label, fileName);
   /** Takes a refusal away that no longer holds. */
   clearError = () => {
-    if (this.said.refused) this.setStatus("");
+    if (this.status.refused) this.setStatus("");
   };
   tell = (text: string, kind?: ToastKind) => tell(this, text, kind);
   fail = (error: PackProblem, text?: () => string) => fail(this, error, text);
 
-  ensureLanguage = (tag: string) => ensureLanguage(labTexts, tag);
+  ensureLanguage = (tag: string) => ensureLanguage([labTexts], tag);
   translate = () => translate(this);
+  translateLesson = () => translateLesson(this);
+  writeLesson = () => writeLesson(this);
   resize = () => resize(this);
   refreshUi = () => refreshUi(this);
   renderReport = () => renderReport(this);

@@ -1,5 +1,5 @@
+import { labBasePath } from "../page/catalog.ts";
 import type { LabApp } from "./app.ts";
-import { labBasePath } from "./catalog.ts";
 import { onReset, onStart } from "./running.ts";
 
 const benchPack = "inclined-plane-0.1.0.vornpack";
@@ -28,7 +28,7 @@ export async function runBench(app: LabApp, query: URLSearchParams): Promise<voi
   if (!response.ok) throw new Error(`${benchPack}: HTTP ${response.status}`);
   const bytes = new Uint8Array(await response.arrayBuffer());
   const mode = query.get("bench");
-  await app.viewOpened;
+  await app.openView();
   const environment = benchEnvironment(app);
   log("START", { mode, ...environment });
 
@@ -64,7 +64,7 @@ function benchEnvironment(app: LabApp): BenchEnvironment {
   };
 }
 
-/** A benchmark has to end, so what is no number counts as not given. */
+/** Reads a number from the address. A benchmark has to end, so any other text counts as absent. */
 function numberOption(query: URLSearchParams, name: string, usual: number): number {
   const text = query.get(name)?.trim();
   const value = Number(text);

@@ -1,47 +1,21 @@
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { type LocalizedTexts, pickLocalized, pickLocalizedKey } from "../i18n/languageTags.ts";
+import { entryText, fetchCatalog } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
-
-/** The base of every fetched path and of the page's addresses. */
-export const labBasePath = "./";
-/** The largest file that is read from disk or taken from a framing page. */
-export const maxFileBytes = 25 * 1024 * 1024;
 
 export const lessonNamePattern = /^[a-z0-9][a-z0-9-]{0,80}$/;
 export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
 
-/** Loads the library's list. Without it the library is empty and the page still works. */
+/** Loads the library's list for the page. */
 export async function loadCatalog(app: LabApp): Promise<void> {
-  let entries: unknown;
-  try {
-    const response = await fetch(`${labBasePath}packs/catalog.json`);
-    if (response.ok) entries = await response.json();
-  } catch {
-    // no connection to the page's own files, or not a catalogue
-  }
-  app.catalog = Array.isArray(entries) ? entries : [];
-  fillSamples(app);
+  app.catalog = await fetchCatalog();
 }
 
 /** Returns the open lesson's entry, if the library has this version of it. */
 export function entryNow(app: LabApp): LessonCatalogEntry | undefined {
   const manifest = app.pack?.manifest;
   return app.catalog.find(e => e.id === manifest?.id && e.version === manifest.version);
-}
-
-/** The direction an entry belongs to. */
-export function groupOf(entry: LessonCatalogEntry): string {
-  return entry.group ?? "other";
-}
-
-/** A text of an entry and the language that it is in. */
-export function entryText(
-  texts: LocalizedTexts | undefined,
-  lang: string,
-): { text: string | undefined; lang: string } {
-  return { text: pickLocalized(texts, lang), lang: pickLocalizedKey(texts, lang) ?? "en" };
 }
 
 /** Refills the hidden list of all lessons, through which automation opens them. */

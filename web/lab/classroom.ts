@@ -12,7 +12,7 @@ export interface ClassroomHost {
   pauseOrResume(): void;
   step(): void;
   reset(): void;
-  /** What is shown to the class has changed. */
+  /** Answers were hidden or shown. */
   changed(): void;
   status(text: string): void;
   presenting(on: boolean): void;
@@ -22,7 +22,7 @@ export interface ClassroomHost {
 
 const storageKey = "vornalis.classroom";
 
-/** What a key press is meant for, where it isn't meant for the experiment. */
+/** Elements that use the keys themselves. */
 const typedInto =
   "input:not([type=checkbox], [type=radio], [type=range]), select, textarea, [contenteditable], " +
   "svg, canvas, dialog, #editor, #editorBar";

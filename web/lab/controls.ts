@@ -2,12 +2,14 @@ import { labText } from "../i18n/labTexts.ts";
 import { readLanguageChoice } from "../i18n/languageChoice.ts";
 import { openLanguageDialog } from "../i18n/languageDialog.ts";
 import { byId } from "../page/dom.ts";
+import { wireFileChoice } from "../page/fileChoice.ts";
 import type { ViewMode } from "../tools/stage/cameras.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
 import { hideLibrary, showLibrary } from "./address.ts";
 import type { LabApp } from "./app.ts";
+import { openFiles } from "./filesDialog.ts";
 import type { GraphicsSetting } from "./graphics.ts";
 import { fitHeader } from "./layout.ts";
 import { setMode, showEditor } from "./modes.ts";
@@ -32,7 +34,7 @@ const buttonIcons: Readonly<Record<string, IconName>> = {
   bStep: "step",
 };
 
-/** Connects every fixed control of the page with what it does. */
+/** Connects every fixed control of the page with its action. */
 export function wire(app: LabApp): void {
   dressHeader(app);
   wireHeader(app);
@@ -104,13 +106,10 @@ function wireHeader(app: LabApp): void {
     }),
   );
   onPick("samples", file => app.openSample(file));
-  const input = byId<HTMLInputElement>("file");
-  onClick("btnOpen", () => input.click());
-  input.addEventListener("change", () => {
-    const file = input.files?.[0];
+  wireFileChoice(byId("btnOpen"), byId<HTMLInputElement>("file"), (file, done) => {
     // the files dialog would cover what opens
     byId<HTMLDialogElement>("filesDialog").close();
-    if (file) importFile(app, file, () => (input.value = ""));
+    importFile(app, file, done);
   });
 }
 
@@ -192,19 +191,6 @@ function editorKeys(app: LabApp, event: KeyboardEvent): void {
   if (target?.closest(`${typing}, dialog, #empty`)) return;
   // the classroom's keys listen on the same document
   if (editor.keydown(event)) event.stopImmediatePropagation();
-}
-
-/** Opens the files dialog, at one of its cards if asked. */
-export function openFiles(app: LabApp, section?: string): void {
-  const dialog = byId<HTMLDialogElement>("filesDialog");
-  if (!dialog.open) dialog.showModal();
-  if (section !== undefined) {
-    const card = byId<HTMLDetailsElement>(section);
-    card.open = true;
-    card.scrollIntoView({ block: "nearest" });
-    card.querySelector("summary")?.focus();
-  }
-  void app.offline.render();
 }
 
 /** Shows the 3D view through another camera, and takes a drawing off it. */

@@ -4,7 +4,7 @@ import { setEdit, setParam } from "./running.ts";
 
 /** A press on the 3D view, from the pointer's landing until it leaves. */
 export interface Drag {
-  /** What it does once it moves: sets an angle, moves a start position, or turns the camera. */
+  /** Moving it sets an angle, moves a start position, or turns the camera. */
   kind: "angle" | "move" | "camera";
   pointer: number;
   /** Where it began, in client pixels. */
@@ -14,10 +14,10 @@ export interface Drag {
   moved: boolean;
 }
 
-/** What the learner holds in the 3D view. */
+/** The learner's presses on the 3D view. */
 export class Grip {
   drag: Drag | undefined;
-  /** The presses that the editor in the 3D view has, by pointer. */
+  /** Presses that belong to the editor, by pointer. */
   readonly editorPointers = new Map<number, PointerEvent>();
 }
 
@@ -131,7 +131,7 @@ function onCancel(app: LabApp, event: PointerEvent): void {
   if (app.grip.drag?.pointer === event.pointerId) endDrag(app);
 }
 
-/** Gives the camera back whatever the drag held. */
+/** Ends a drag, so that the pointer moves the camera again. */
 function endDrag(app: LabApp): void {
   if (!app.grip.drag) return;
   app.grip.drag = undefined;

@@ -6,7 +6,7 @@ import { SlowFrameGovernor } from "./frameStats.ts";
 
 export type GraphicsSetting = "auto" | "low" | "normal";
 
-/** What is known of the device before anything was drawn on it. */
+/** Facts about the device that the browser tells. */
 export interface DeviceFacts {
   /** GB, where the browser tells. */
   deviceMemory?: number;
@@ -71,7 +71,7 @@ export function storeGraphicsSetting(setting: GraphicsSetting): void {
 export interface GraphicsHost {
   lang(): string;
   view(): View3D | undefined;
-  /** Draws again what looks different at another level. */
+  /** Draws again after a change of level. */
   redraw(): void;
 }
 

@@ -3,9 +3,9 @@ import { guard } from "lit-html/directives/guard.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { textOrigin } from "../i18n/textCatalog.ts";
+import { entryText, groupOf } from "../page/catalog.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
-import { entryText, groupOf } from "./catalog.ts";
 import { picture } from "./library.ts";
 import type { WorkSummary } from "./savedWork.ts";
 
@@ -24,7 +24,7 @@ export interface HomeHost {
 /** The lesson for a first visit: it moves at once, and one slider changes how it ends. */
 const featuredLesson = "robotics-stop";
 
-/** Lessons whose workshop is worth entering without the lesson, with what is built there. */
+/** Lessons that the home screen offers for building freely. */
 const homeBuildRow = [
   ["circuit-basics", "home_buildCircuit"],
   ["four-bar", "home_buildMechanism"],

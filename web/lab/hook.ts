@@ -1,10 +1,10 @@
 import type { CircuitSolution } from "../../core/src/engines/electrical-dc/solve.ts";
-import type { ThermalDesign } from "../../core/src/engines/thermal/document.ts";
 import { findPackLocaleFor, packText } from "../../core/src/lesson/pack.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { byId } from "../page/dom.ts";
 import { NativeProjectStore } from "../platform/index.ts";
 import type { BoardTarget } from "../tools/boards/boardTarget.ts";
+import { thermalSnapshot } from "../tools/design/thermal/snapshot.ts";
 import type { LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
 import { stripMinusOneSuffix, stripYesNoSuffix } from "../tools/texts/specialValues.ts";
 import type { LabApp } from "./app.ts";
@@ -16,9 +16,9 @@ import { shownDesign } from "./panel/shownDesign.ts";
 import { setParam } from "./running.ts";
 
 /**
- * What automation drives the Lab by, as `__vorn` on the window. Everything reads or does what it
- * names at the moment of the call, as a learner's own action would; what isn't there answers with
- * an empty value.
+ * Returns the object `__vorn` on the window, by which automation drives the Lab. Its members read
+ * or act at the moment of the call, as a learner's own action would; for anything that isn't there
+ * they return an empty value.
  */
 export function testHook(app: LabApp): object {
   return { ...lessonHook(app), ...editorHook(app), ...viewHook(app), ...pageHook(app) };
@@ -118,37 +118,11 @@ function flowShown(app: LabApp): object | null {
   return { phase: now.phase, steps, hint: labText(app.lang, now.key, now.vars) };
 }
 
-/** The temperatures of the shown design, as the run has them and as the page draws them. */
 function thermal(app: LabApp): object | null {
   const { design, report } = shownDesign(app) ?? {};
-  if (design?.kind !== "thermal") return null;
-  const { view } = app;
-  const { trace } = app.panel;
-  const bodies = (design as ThermalDesign).bodies.map(({ id }) => id);
-  const texts = (selector: string) =>
-    [...document.querySelectorAll(selector)].map(element => element.textContent);
-  const legend = byId("scaleLegend");
-  return {
-    state: report ?? null,
-    colours3d: Object.fromEntries(
-      bodies.map(id => [id, view?.visualColor(`v_body_${id}`) ?? null]),
-    ),
-    legend: legend.hidden
-      ? null
-      : { label: legend.ariaLabel, ticks: texts("#scaleLegend .scale-tick") },
-    chart: byId("chartCard").hidden
-      ? null
-      : {
-          title: byId("hChart").textContent,
-          lines: document.querySelectorAll("#chart .chart-line").length,
-          legend: texts("#chart .chart-legend li"),
-          summary: document.querySelector("#chart svg")?.ariaLabel ?? "",
-        },
-    trace: app.building
-      ? null
-      : Object.fromEntries(bodies.map(id => [id, trace.points(id).length])),
-    speed: app.speed,
-  };
+  const chart = app.building ? undefined : app.panel.chart;
+  const now = thermalSnapshot(design, report, app.view, chart);
+  return now && { ...now, speed: app.speed };
 }
 
 /** Every text that a lesson or the library may show, also in the form that the panel shortens it to. */

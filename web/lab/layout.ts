@@ -3,8 +3,6 @@ import type { LabApp } from "./app.ts";
 
 /** A diagram on a narrow stage leaves room for the view buttons under it. */
 const narrowStage = 560;
-/** From this width on, the 3D view keeps room for the results before there are any. */
-const wideCanvas = 700;
 
 /** Fits the 3D view between the editor's tools, the results and the edges of the stage. */
 export function resize(app: LabApp): void {
@@ -40,12 +38,7 @@ export function resize(app: LabApp): void {
     legend.width > 0 && !onRight ? legend.right - area.left : 0,
     legend.width > 0 && onRight ? area.right - legend.left : 0,
   );
-  const measured = (app.pack?.experiment.measurements.length ?? 0) > 0;
-  let covered = clearance;
-  if (!app.building && measured) {
-    if (strip.offsetHeight > 0) covered = strip.offsetHeight + 16;
-    else if (width - end > wideCanvas) covered = (app.classroom?.on ? 6.6 : 4.8) * rem;
-  }
+  const covered = strip.offsetHeight > 0 ? strip.offsetHeight + 16 : clearance;
   view.setBottomInset(covered, coveredAbove(area));
 }
 
@@ -66,8 +59,8 @@ function setVariable(element: HTMLElement, name: string, px: number): boolean {
 
 /** Keeps the stage's layout in step with what it holds. */
 export function watchLayout(app: LabApp): void {
-  // lays the page out at once, so it is asked only now that the texts stand there
-  void document.fonts.ready.then(() => fitHeader());
+  // asking for the fonts lays the page out, which the first frame has to do anyway
+  requestAnimationFrame(() => void document.fonts.ready.then(() => fitHeader()));
   const stage = byId("stage");
   const strip = byId("resultsStrip");
   const sizes = new ResizeObserver(() => app.resize());

@@ -4,9 +4,9 @@ import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { entryText, groupOf } from "../page/catalog.ts";
 import { makeIcon } from "../tools/widgets/icons.ts";
 import { subjectArt } from "../tools/widgets/subjectArt.ts";
-import { entryText, groupOf } from "./catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
 
 export interface LibraryHost {
@@ -214,11 +214,22 @@ export class LibraryScreen {
     `;
   }
 
+  /** The words of the search's own hint that find something, else the English ones. */
+  private hints(): string[] {
+    const { host } = this;
+    const groupName = (group: string) => this.groupName(group);
+    const finds = (word: string) =>
+      searchLessons(host.entries(), word, host.lang(), undefined, groupName).length > 0;
+    const useful = (lang: string) => hintedWords(labText(lang, "lib_searchHint")).filter(finds);
+    const own = useful(host.lang());
+    return own.length > 0 ? own : useful("en");
+  }
+
   private suggestions(): TemplateResult {
     return html`
       <li class="lib-none">
         <p>${this.text("lib_noneHint")}</p>
-        ${hintedWords(this.text("lib_searchHint")).map(
+        ${this.hints().map(
           word => html`
             <button type="button" class="btn" @click=${() => this.suggest(word)}>${word}</button>
           `,

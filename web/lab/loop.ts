@@ -4,9 +4,8 @@ import { formatPlainNumber } from "../i18n/numbers.ts";
 import type { LabApp } from "./app.ts";
 import { updateDiag } from "./diagnostics.ts";
 import { FrameStats } from "./frameStats.ts";
-import { redrawDesign, showsOutcome } from "./modes.ts";
 import { guard, sayTime } from "./running.ts";
-import { showRun, showValues } from "./stage.ts";
+import { redrawDesign, showRun, showsOutcome, showValues } from "./stage.ts";
 
 const diagnosticsMs = 400;
 
@@ -101,7 +100,7 @@ function showTicks({ view, pack, building, designKind }: LabApp, session: RunSes
   }
 }
 
-/** Shows what the finished run has made of the design, which is drawn larger than life. */
+/** Draws the design as the finished run left it, and tells how much its deformation is enlarged. */
 function showOutcome(app: LabApp): void {
   redrawDesign(app);
   const outcome: { deformationScale?: number } = app.session?.designState()?.design ?? {};

@@ -2,6 +2,7 @@ import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
+import { groupOf, labBasePath } from "../page/catalog.ts";
 import { byId, setDisabled, setHidden, setText } from "../page/dom.ts";
 import {
   applyUpdate,
@@ -18,10 +19,9 @@ import {
   requestPersistence,
   storageEstimate,
 } from "../platform/index.ts";
-import { groupOf, labBasePath } from "./catalog.ts";
 
 const megabyte = 1024 * 1024;
-/** What must not be done twice at once. */
+/** Actions that must not run twice at the same time. */
 const actions = ["offUpdate", "offDownload", "offSaveAll", "offSaveDir", "offRemove", "offClear"];
 
 const updateAnswers = {
@@ -54,7 +54,7 @@ export class OfflineCard {
   kept: ReadonlySet<string> | undefined;
   /** The page is being downloaded, or a new version looked for. */
   private busy = false;
-  /** What was done last, and the line that tells it until the card is opened again. */
+  /** The message about the last action, and the line that shows it until the card is opened again. */
   private told: { at: string; key: string } | undefined;
 
   constructor(private readonly host: OfflineHost) {}

@@ -2,6 +2,7 @@ import type { DesignDocument } from "../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveDesignParams } from "../../core/src/run/resolve.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
+import type { Telling } from "../page/pageStatus.ts";
 import type { DesignReferenceContext } from "../tools/design/designReference.ts";
 import type {
   EditorFactory,
@@ -14,7 +15,7 @@ import type { ReferenceView } from "../tools/editing/referenceView.ts";
 import type { SceneTool } from "../tools/texts/lessonTexts.ts";
 import { quantity } from "../tools/texts/quantity.ts";
 import type { LabApp } from "./app.ts";
-import type { makeDiagram } from "./reference/diagram.ts";
+import { type DiagramMaker, fetchDiagram } from "./reference/diagram.ts";
 import { dropRun, type LessonRun } from "./running.ts";
 import { reach } from "./status.ts";
 
@@ -40,14 +41,16 @@ export interface OpenLesson {
   readonly ownLocales: readonly string[];
   /** The languages added to it. */
   translations: readonly LessonTranslation[];
-  /** What can be done with bodies of the scene, in the page's language. */
+  /** The scene's handles and movable bodies, with their hints in the page's language. */
   tools: readonly SceneTool[];
   readonly movable: MovableBody | undefined;
   /** The run of the lesson's own experiment, kept while the learner builds. */
   guided: LessonRun;
   mode: LessonMode;
   editor?: LessonEditor;
-  reference?: ReferenceView;
+  reference?: ReferenceView | undefined;
+  /** Makes `reference`, which may take a while, when the learner first looks at the experiment. */
+  draw?: () => ReferenceView | undefined;
   /** Whether the reference view covers the stage in guided mode. */
   referenceShown: boolean;
 }
@@ -57,14 +60,14 @@ export function findMovable(tools: readonly SceneTool[]): MovableBody | undefine
   return slide && { id: slide.body, parent: slide.parent, min: slide.min, max: slide.max };
 }
 
-/** The code that a lesson's editor and drawing are made by. */
+/** The functions that make a lesson's editor and drawing. */
 export interface LessonFactories {
   editor?: EditorFactory;
   reference?: (context: DesignReferenceContext) => ReferenceView;
-  diagram?: typeof makeDiagram;
+  diagram?: DiagramMaker;
 }
 
-/** What fetches the editor that the lesson asks for, if it asks for one. */
+/** Returns the loader of the lesson's editor, or undefined. */
 export function editorOf({ lesson }: LessonPack): EditorSource | undefined {
   return [...lessonEditors].find(([member]) => lesson && Object.hasOwn(lesson, member))?.[1];
 }
@@ -74,12 +77,11 @@ export async function fetchFactories(pack: LessonPack): Promise<LessonFactories>
   const { design, circuit, logic } = pack;
   const drawsDesign = async () =>
     (await import("../tools/design/designEditorHost.ts")).designReference(pack);
-  const drawsCircuit = async () => (await import("./reference/diagram.ts")).makeDiagram;
   const [editor, reference, diagram] = await reach(
     Promise.all([
       editorOf(pack)?.(pack),
       design && drawsDesign(),
-      circuit || logic ? drawsCircuit() : undefined,
+      circuit || logic ? fetchDiagram(pack) : undefined,
     ]),
   );
   return {
@@ -101,18 +103,18 @@ export function addEditors(
     registry: app.registry,
     features: engineFeatures(app, lesson.pack),
   };
-  const reference = factories.reference
-    ? factories.reference({
-        ...context,
-        host: referenceHost(app, lesson),
-        design: () => currentDesign(lesson),
-      })
-    : factories.diagram?.(lesson.pack, {
-        lang: () => app.lang,
-        params: () => lesson.guided.session.parameters,
-        quantity,
-      });
-  if (reference) lesson.reference = reference;
+  lesson.draw = () =>
+    factories.reference
+      ? factories.reference({
+          ...context,
+          host: referenceHost(app, lesson),
+          design: () => currentDesign(lesson),
+        })
+      : factories.diagram?.(lesson.pack, {
+          lang: () => app.lang,
+          params: () => lesson.guided.session.parameters,
+          quantity,
+        });
   if (!factories.editor) return;
   lesson.editor = factories.editor({
     ...context,
@@ -134,7 +136,7 @@ function currentDesign({ pack, guided }: OpenLesson): DesignDocument {
   return resolveDesignParams(pack.design, guided.session.parameters);
 }
 
-/** What a lesson's editor gets of the page; once another lesson is open it gets nothing. */
+/** The page as a lesson's editor sees it. Once another lesson is open, its calls do nothing. */
 function editorHost(app: LabApp, lesson: OpenLesson): EditorHost {
   const building = () => app.lesson === lesson && app.building;
   return {
@@ -155,7 +157,7 @@ function editorHost(app: LabApp, lesson: OpenLesson): EditorHost {
   };
 }
 
-/** What the drawing of a lesson's own design gets: the guided run to show, and nothing to change. */
+/** The page as the drawing of a lesson's own design sees it: it shows the guided run and changes nothing. */
 function referenceHost(app: LabApp, lesson: OpenLesson): EditorHost {
   return {
     ...pageHost(app, lesson),
@@ -170,8 +172,8 @@ function pageHost(app: LabApp, lesson: OpenLesson) {
   return {
     lang: () => app.lang,
     low: () => app.graphics.low,
-    status: (text: string, error?: boolean) => {
-      if (app.lesson === lesson) app.setStatus(text, error);
+    status: (text: Telling, error?: boolean, done?: boolean) => {
+      if (app.lesson === lesson) app.setStatus(text, error, done);
     },
     refresh: () => {
       if (app.lesson === lesson) app.refreshUi();

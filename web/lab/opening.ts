@@ -1,16 +1,17 @@
 import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { labBasePath, maxFileBytes } from "../page/catalog.ts";
+import { inSlices } from "../page/slices.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import type { HistoryManner } from "./address.ts";
-import { adopt, usualMode } from "./adoption.ts";
+import { adopt } from "./adoption.ts";
 import type { LabApp } from "./app.ts";
-import { labBasePath, maxFileBytes } from "./catalog.ts";
 import { editorOf } from "./openLesson.ts";
 import { problemOf, reach, refuseLesson } from "./status.ts";
 import { importTranslation } from "./translations.ts";
-import { type KeptProject, keptWork } from "./visitWork.ts";
+import { type EarlierWork, keepWork, keptWork } from "./visitWork.ts";
 
 export interface OpenOptions {
   /** How the address follows; a library lesson is a step in the history. */
@@ -18,10 +19,10 @@ export interface OpenOptions {
   /** The mode that was asked for with the lesson. */
   mode?: LessonMode;
   /**
-   * Goes on with what the learner did to the lesson during this visit; "design" only where there is
-   * a design of the learner's, which a new one would overwrite when it saves itself.
+   * Goes on where the learner was during this visit, with the settings of an experiment too. What
+   * was built comes back in any case: a new design would overwrite it when it saves itself.
    */
-  resume?: boolean | "design";
+  resume?: boolean;
 }
 
 export interface ImportOptions extends OpenOptions {
@@ -40,7 +41,7 @@ const maxProjectFileBytes = 64 * 1024 * 1024;
 /** Blanks before the first brace are allowed up to here. */
 const lastBracePosition = 64;
 
-/** What has come into the page, and what was refused. */
+/** Counts and reports of the packs that were opened or refused. */
 export class Imports {
   /** A pack is being opened; only one is at a time. */
   busy = false;
@@ -106,7 +107,6 @@ export async function openSample(
   await app.importBytes(bytes, file, {
     history: "push",
     quiet: true,
-    resume: "design",
     fromLibrary: true,
     ...options,
   });
@@ -181,10 +181,11 @@ export async function importBytes(
 
 /** Checks a pack, with engines and checks that are fetched when they are first needed. */
 export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackCheckReport> {
-  const code = await reach(import("./lessonCode.ts"));
+  const code = await reach(import("../tools/lessonCode.ts"));
   app.registry ??= code.createEngineRegistry();
   app.designKinds = code.designKindScenes;
-  return code.checkPack(bytes, app.registry);
+  app.newRun = code.newRun;
+  return inSlices(code.checkPackSteps(bytes, app.registry));
 }
 
 /** The learner's earlier work on a lesson that is being opened, if it is to go on. */
@@ -193,12 +194,13 @@ async function workBefore(
   pack: LessonPack,
   bytes: Uint8Array,
   { resume }: OpenOptions,
-): Promise<KeptProject | undefined> {
-  if (!resume || (resume === "design" && !editorOf(pack))) return undefined;
-  const kept = keptWork(app, pack, bytes);
-  if (kept || resume !== "design") return kept;
-  const project = await app.work.projectOf(bytes);
-  return project?.builder && { project, stored: true };
+): Promise<EarlierWork | undefined> {
+  const builds = editorOf(pack) !== undefined;
+  if (app.preview || !(resume || builds)) return undefined;
+  // the lesson may be the open one, with an edit that isn't saved yet
+  await app.work.flushSave();
+  keepWork(app);
+  return keptWork(app, pack, bytes) ?? (builds ? app.work.workOn(pack, bytes) : undefined);
 }
 
 async function importPack(
@@ -207,7 +209,7 @@ async function importPack(
   name: string,
   options: ImportOptions,
 ): Promise<boolean> {
-  const { history = "replace", quiet, opened, mode, resume } = options;
+  const { history = "replace", quiet, opened, resume } = options;
   const begun = performance.now();
   const latest = app.imports.ask();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
@@ -224,16 +226,19 @@ async function importPack(
   app.renderReport();
   const resumed = options.project ? undefined : await workBefore(app, report.pack, bytes, options);
   const project = options.project ?? resumed?.project;
+  // work that comes back unasked leaves the page as the learner has it now
+  const asSaved = options.project !== undefined || (resume === true && resumed?.visited === true);
+  const mode = options.mode ?? (asSaved ? project?.builder?.mode : undefined);
   const { failure } = await adopt(app, report.pack, {
     bytes,
     fromLibrary: options.fromLibrary ?? false,
-    ...(project && { project }),
-    ...((mode || resume === "design") && { mode: mode ?? usualMode(app) }),
+    ...(project && { project, settings: asSaved }),
+    ...(mode && { mode }),
   });
   if (resumed && !resumed.stored) app.work.markChanged();
   app.imports.opened++;
   app.imports.lastMs = performance.now() - begun;
-  // what was asked for since has an address of its own
+  // a lesson that was asked for since writes its own address
   if (history !== "none" && latest()) app.writeAddress(history);
 
   const rejected = app.editor?.restoreRejected;

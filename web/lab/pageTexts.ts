@@ -6,15 +6,15 @@ import { languageChooser } from "../page/language.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
 import { writeLabels } from "../tools/widgets/buttons.ts";
+import { drawLibrary } from "./address.ts";
 import type { LabApp } from "./app.ts";
 import { fillSamples } from "./catalog.ts";
 import { fitHeader } from "./layout.ts";
 import { buildParamUi } from "./panel/parameters.ts";
 import { buildReadoutRows } from "./panel/readouts.ts";
-import { translateStatus } from "./status.ts";
 import { renderTeacher } from "./teacher.ts";
 
-/** The texts that stand on the page whatever it shows. */
+/** The texts of the page's fixed elements. */
 const pageTexts: Readonly<Record<string, string>> = {
   btnLibrary: "nav_lessons",
   btnStudio: "nav_create",
@@ -66,15 +66,15 @@ const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
 
 /** The learner chose a language, or "auto" for the device's. */
 export function languageChoice(app: LabApp): (choice: string) => Promise<void> {
-  return languageChooser(labTexts, (tag, loaded) => {
+  return languageChooser([labTexts], (tag, loaded) => {
     app.lang = tag;
-    translateStatus(app);
+    app.status.translate();
     app.translate();
     if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
   });
 }
 
-/** Writes every text of the page in the interface language, whatever it shows just now. */
+/** Writes all texts of the page in the interface language. */
 export function translate(app: LabApp): void {
   const { lang, preview } = app;
   const text = (key: string) => labText(lang, key);
@@ -82,7 +82,7 @@ export function translate(app: LabApp): void {
   setNumberLanguage(labTexts.shownLanguage(lang));
 
   document.title = text("title");
-  if (preview) byId("title").textContent = `${text("title")} - ${text("previewBadge")}`;
+  if (preview) previewTitle(`${text("title")} - `, text("previewBadge"));
   else brand(text("title"));
   writeLabels(pageTexts, text);
   for (const [id, key] of Object.entries(pageNames)) byId(id).ariaLabel = text(key);
@@ -102,16 +102,9 @@ export function translate(app: LabApp): void {
     option.text = `${localizeDigits(option.value)}×`;
   }
 
-  if (app.lesson) app.lesson.tools = sceneTools(app.lesson.pack, lang);
-  translateForEditor(app);
-
-  app.libUi.render();
-  app.homeUi.render();
+  if (app.libraryOpen && !app.arriving) drawLibrary(app);
   app.classroom.render();
   app.offline.translate();
-
-  if (app.building) app.editor?.translate();
-  if (!app.building) app.refView?.translate();
 
   setBoardNames((id, name) => {
     const key = boardPictureKeys.get(id);
@@ -120,12 +113,28 @@ export function translate(app: LabApp): void {
   setKeyboardTexts((key, parameters) => labText(app.lang, key, parameters));
 
   fillSamples(app);
+  app.renderReport();
+  app.translateLesson();
+  // measured right before the page is painted, so that it is laid out only once
+  requestAnimationFrame(fitHeader);
+}
+
+/** Writes the texts that belong to the open lesson and its mode in the interface language. */
+export function translateLesson(app: LabApp): void {
+  const { lesson, lang } = app;
+  if (lesson) lesson.tools = sceneTools(lesson.pack, lang);
+  if (app.building) app.editor?.translate();
+  else app.refView?.translate();
+  app.writeLesson();
+}
+
+/** Writes the lesson's texts around its editor or drawing, which writes its own when it is mounted. */
+export function writeLesson(app: LabApp): void {
+  translateForEditor(app);
   buildReadoutRows(app);
   buildParamUi(app);
-  app.renderReport();
   renderTeacher(app);
   app.refreshUi();
-  fitHeader();
 }
 
 /** The texts that depend on what the lesson lets the learner build. */
@@ -148,10 +157,19 @@ function brand(title: string): void {
     heading.textContent = title;
     return;
   }
+  heading.replaceChildren(productWord, narrowlyHidden(rest));
+}
+
+/** In a narrow frame the word that tells the author what this page is must stay. */
+function previewTitle(page: string, badge: string): void {
+  byId("title").replaceChildren(narrowlyHidden(page), badge);
+}
+
+function narrowlyHidden(text: string): HTMLElement {
   const span = document.createElement("span");
   span.className = "brand-rest";
-  span.textContent = rest;
-  heading.replaceChildren(productWord, span);
+  span.textContent = text;
+  return span;
 }
 
 const saveLabels = ["save", "saveDirty", "saving", "savedShort", "saveError"];

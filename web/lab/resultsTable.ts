@@ -8,6 +8,7 @@ import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
 import { readoutsNow } from "./panel/readouts.ts";
 import { exportName } from "./savedWork.ts";
+import { tellSaved } from "./status.ts";
 
 /** One line of the table; what is missing at its end stays empty. */
 export type ResultRow = [
@@ -51,7 +52,7 @@ export async function exportResults(app: LabApp): Promise<void> {
     app.tell(messageOf(error), "warn");
     return;
   }
-  app.setStatusFile(labText(app.lang, "prj_resultsExported"), name);
+  tellSaved(app, "prj_resultsExported", name);
 }
 
 function resultRows(app: LabApp): ResultRow[] | undefined {

@@ -1,17 +1,16 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { visualsUseParams } from "../../core/src/run/resolve.ts";
-import { RunSession, type RunState } from "../../core/src/run/session.ts";
+import type { RunSession, RunState } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
 import type { RunHandle } from "../tools/editing/lessonEditor.ts";
-import { RunDriver } from "../tools/stage/runDriver.ts";
 import { snapToControl } from "../tools/texts/lessonTexts.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
-import { drawnPack, redrawDesign } from "./modes.ts";
 import type { MovableBody } from "./openLesson.ts";
-import { showRun } from "./stage.ts";
+import { drawnPack, redrawDesign, showGuidedRun } from "./stage.ts";
+import { withReason } from "./status.ts";
 
 /** Real seconds that a classroom step plays. */
 const classStepSeconds = 0.1;
@@ -35,14 +34,13 @@ export interface RunSetup {
 }
 
 export function makeLessonRun(
-  { registry, speed }: Pick<LabApp, "registry" | "speed">,
+  { newRun, registry, speed }: Pick<LabApp, "newRun" | "registry" | "speed">,
   pack: LessonPack,
   { movable, edits = {}, values, fromCase }: RunSetup,
 ): LessonRun {
   const edited = movedStart(pack, movable, edits);
-  const session = new RunSession(edited, registry, values, { validateTraffic: false });
+  const { session, driver } = newRun(edited, registry, values);
   if (Object.keys(edits).length > 0) session.annotations = { startPosition: { ...edits } };
-  const driver = new RunDriver(session);
   driver.speed = speed;
   return { pack: edited, session, driver, edits, ...(fromCase !== undefined && { fromCase }) };
 }
@@ -93,7 +91,7 @@ export function timed(app: LabApp): boolean {
 }
 
 export function onStart(app: LabApp): void {
-  // what was said of the run before
+  // clears the previous run's message
   app.setStatus("");
   if (app.building) {
     startBuild(app, true);
@@ -218,7 +216,7 @@ function refusalText(app: LabApp, error: VornError): string {
     pack?.design && !app.building
       ? app.designKind?.refusal?.(pack, pack.design, code, plainMessage(error), lang)
       : null;
-  return own ?? `${labText(lang, "runRefused")}: ${errorText(lang, error.code)}`;
+  return own ?? withReason(lang, "runRefused", errorText(lang, error.code));
 }
 
 /** Tells how far the run is after a step. */
@@ -283,9 +281,4 @@ function showParameters(app: LabApp): void {
   if (visualsUseParams(lesson.guided.pack.scene)) view.updateVisuals(drawnPack(app, lesson).scene);
   redrawDesign(app);
   showGuidedRun(app);
-}
-
-/** Lets the stage show where the lesson's own run is. */
-export function showGuidedRun({ view, lesson, designKind }: LabApp): void {
-  if (view && lesson) showRun(view, lesson.pack, lesson.guided.session, designKind);
 }

@@ -1,7 +1,7 @@
 import { type LessonPack, packText } from "../../core/src/lesson/pack.ts";
 
 /**
- * What the home screen says of a saved lesson: its title by language, or nothing for a pack that
+ * The title of a saved lesson by language, for the home screen; without texts for a pack that
  * doesn't pass the check. A long check would hold the page on every visit, so the title is kept by
  * the pack's hash.
  */

@@ -1,3 +1,4 @@
+import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { pickLocalizedKey } from "../i18n/languageTags.ts";
@@ -6,6 +7,7 @@ import {
   decodeProject,
   encodeProject,
   IndexedDbProjectStore,
+  type Migration,
   maxProjectTranslations,
   migrateToNativeStore,
   type NativeProjectBridge,
@@ -21,7 +23,8 @@ import { errorText } from "../tools/texts/refusals.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
 import { keepTitle, keptTitle, titleOf } from "./savedTitle.ts";
-import { problemOf } from "./status.ts";
+import { problemOf, tellSaved } from "./status.ts";
+import type { EarlierWork } from "./visitWork.ts";
 
 /** How long the work rests before it is saved by itself. */
 const autosaveMs = 600;
@@ -49,8 +52,8 @@ export class SavedWork {
   readonly saves = new SaveTracker();
   /** How many times the work was saved by itself. */
   autosaves = 0;
-  /** What came of moving the browser's project into the device's own store. */
-  migration: { status: string; detail?: string } | undefined;
+  /** The result of moving the browser's project into the device's own store. */
+  migration: Migration | { status: "failed"; detail: string } | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Tells the Lab's other pages in this browser that the stored project has changed. */
   private otherPages: BroadcastChannel | undefined;
@@ -109,7 +112,9 @@ export class SavedWork {
     this.renderSaveState();
     try {
       // taken before the first wait, after which another lesson may be open
-      await this.store.save(validateProject(currentProject(app)));
+      const project = validateProject(currentProject(app));
+      if (this.migration?.status === "failed") await this.moveToDevice();
+      await this.store.save(project);
       saves.done(revision);
       keepTitle(titleOf(pack.sha256, pack));
       this.otherPages?.postMessage(null);
@@ -147,7 +152,7 @@ export class SavedWork {
     let project: ProjectRecord;
     try {
       await this.flushSave();
-      const record = await store.load();
+      const record = await this.stored();
       if (record === undefined) {
         app.tell(labText(app.lang, "nothingSaved"));
         return;
@@ -164,13 +169,26 @@ export class SavedWork {
     });
   }
 
-  /** The saved work on the lesson of these bytes, if that is what the device keeps. */
-  async projectOf(bytes: Uint8Array): Promise<ProjectRecord | undefined> {
+  /** The device's project, still to be validated. One that couldn't be moved is still the browser's. */
+  private async stored(): Promise<unknown> {
+    const record = await this.store.load();
+    if (record !== undefined || this.migration?.status !== "failed") return record;
+    return new IndexedDbProjectStore().load();
+  }
+
+  /** Returns the learner's saved design for this lesson, or for another version of it. */
+  async workOn(pack: LessonPack, bytes: Uint8Array): Promise<EarlierWork | undefined> {
     try {
-      const project = validateProject(await this.store.load());
-      return sha256Hex(project.pack) === sha256Hex(bytes) ? project : undefined;
-    } catch {
-      // nothing is saved, or nothing that can be read
+      const record = await this.stored();
+      if (record === undefined) return undefined;
+      const project = validateProject(record);
+      if (!project.builder) return undefined;
+      if (sha256Hex(project.pack) === pack.sha256) return { project, stored: true, visited: false };
+      const { lessonIdOf } = await import("../tools/lessonCode.ts");
+      if (lessonIdOf(project.pack) !== pack.manifest.id) return undefined;
+      return { project: designOnly({ ...project, pack: bytes }), stored: false, visited: false };
+    } catch (error) {
+      console.warn("the saved project can't be read:", error);
       return undefined;
     }
   }
@@ -179,7 +197,7 @@ export class SavedWork {
   async savedWork(): Promise<WorkSummary | undefined> {
     const { app } = this;
     if (app.preview) return undefined;
-    const record = await this.store.load();
+    const record = await this.stored();
     if (record === undefined) return undefined;
     const { savedAt, pack: bytes } = validateProject(record);
     const sha256 = sha256Hex(bytes);
@@ -210,7 +228,7 @@ export class SavedWork {
       app.fail(problemOf(error, "EXPORT_FAILED", "project"));
       return;
     }
-    app.setStatusFile(labText(app.lang, "prj_exported"), name);
+    tellSaved(app, "prj_exported", name);
   }
 
   async importProjectFile(bytes: Uint8Array, name: string): Promise<boolean> {
@@ -234,21 +252,29 @@ export class SavedWork {
   /** Keeps projects in the device's own store from now on, with the one that the browser has. */
   async useNativeStore(bridge: NativeProjectBridge): Promise<void> {
     const { app } = this;
-    const store = new NativeProjectStore(bridge);
-    this.store = store;
+    this.store = new NativeProjectStore(bridge);
     this.storeName = "native storage";
-    try {
-      const validate = (record: unknown) => checkedProject(app, record);
-      this.migration = await migrateToNativeStore(new IndexedDbProjectStore(), store, validate);
-    } catch (error) {
-      const detail = messageOf(error);
-      this.migration = { status: "failed", detail };
-      app.tell(labText(app.lang, "migrationFailed") + detail, "bad");
-      return;
-    }
-    const { status } = this.migration;
+    await this.moveToDevice();
+    const { status, detail = "" } = this.migration ?? {};
+    if (status === "failed") app.tell(labText(app.lang, "migrationFailed") + detail, "bad");
     if (status === "migrated") app.tell(labText(app.lang, "migrated"), "ok");
     if (status === "invalid") app.tell(labText(app.lang, "migrationInvalid"), "warn");
+  }
+
+  private async moveToDevice(): Promise<void> {
+    const { store, app } = this;
+    if (!(store instanceof NativeProjectStore)) return;
+    const browser = new IndexedDbProjectStore();
+    try {
+      const validate = (record: unknown) => checkedProject(app, record);
+      this.migration = await migrateToNativeStore(browser, store, validate);
+    } catch (error) {
+      const waiting = await browser.load().catch(() => null);
+      this.migration =
+        waiting === undefined
+          ? { status: "nothing" }
+          : { status: "failed", detail: messageOf(error) };
+    }
   }
 }
 
@@ -271,6 +297,14 @@ export function currentProject(app: LabApp): ProjectRecord {
       translations: translations.slice(-maxProjectTranslations).map(t => JSON.stringify(t)),
     }),
   };
+}
+
+/**
+ * Returns the project without the experiment's settings: another version of the lesson may not have
+ * the same parameters.
+ */
+export function designOnly(project: ProjectRecord): ProjectRecord {
+  return { ...project, parameters: {}, edits: {} };
 }
 
 function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {

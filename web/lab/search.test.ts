@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import { buildLesson, listLessons } from "../../core/src/node/library.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { groupOf } from "./catalog.ts";
+import { groupOf } from "../page/catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
 
 const library = fileURLToPath(new URL("../../lessons", import.meta.url));

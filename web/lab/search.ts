@@ -1,6 +1,6 @@
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { pickLocalized } from "../i18n/languageTags.ts";
-import { groupOf } from "./catalog.ts";
+import { groupOf } from "../page/catalog.ts";
 
 /** The text as it is compared: neither capitals nor accents keep a word from being found. */
 export function normaliseSearchText(text: string): string {

@@ -3,10 +3,14 @@ import type { CircuitSolution } from "../../core/src/engines/electrical-dc/solve
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { logicSignalValue } from "../../core/src/run/logicSignals.ts";
-import { resolveDesignParams } from "../../core/src/run/resolve.ts";
+import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import type { RunSession } from "../../core/src/run/session.ts";
-import type { DesignKindScenes } from "../tools/design/kinds.ts";
+import { answersHidden } from "../page/dom.ts";
+import type { DesignKindOnStage } from "../tools/design/onStage.ts";
+import type { StagePack } from "../tools/stage/stageScene.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
+import type { LabApp } from "./app.ts";
+import type { OpenLesson } from "./openLesson.ts";
 
 /**
  * Shows the state of a lesson's own run in its 3D scene: places, lamps, signals and colours. A scene
@@ -16,10 +20,15 @@ export function showRun(
   view: View3D,
   pack: LessonPack,
   session: RunSession,
-  kind: DesignKindScenes | undefined,
+  kind: DesignKindOnStage | undefined,
   grow = false,
 ): void {
   view.applyPoses(session.bodies(), grow);
+  if (answersHidden()) {
+    view.applyLamps(() => undefined);
+    view.applySignals(() => 0);
+    return;
+  }
   if (pack.circuit) {
     const solution = session.lastState?.circuit as CircuitSolution | undefined;
     const readings = new Map(Object.entries(solution?.components ?? {}));
@@ -37,9 +46,9 @@ export function showRun(
   if (design) view.setColors(colours(design, state));
 }
 
-/** Lights what stands for a value of the run's design, whoever has made it. */
+/** Lights the visuals that stand for a value of the run's design. */
 export function showValues(view: View3D, session: RunSession): void {
-  const values = session.designState()?.values;
+  const values = answersHidden() ? undefined : session.designState()?.values;
   if (!values) return;
   const lit = new Map(Object.entries(values));
   view.applySignals(signal => ((lit.get(signal) ?? 0) > 0 ? 1 : 0));
@@ -53,8 +62,74 @@ export function designNow(
   try {
     return design ? resolveDesignParams(design, parameters) : undefined;
   } catch (refusal) {
-    // the learner is told at Start
+    // Start shows this error, so it is ignored here
     if (refusal instanceof VornError) return undefined;
     throw refusal;
   }
+}
+
+/** Returns the scene for guided mode: the lesson's own, or a picture of its design. */
+export function drawnPack(app: LabApp, { guided }: OpenLesson): StagePack {
+  const { pack, session } = guided;
+  const { scene, mechanism, files } = pack;
+  const kind = app.designKinds.get(pack.design?.kind ?? "");
+  const design = kind && designNow(pack, session);
+  if (kind && design) {
+    const shown = kind.shows === "state" || (kind.shows === "outcome" && showsOutcome(app));
+    // light is part of the experiment; colours and a bent truss are its results
+    const result = kind.shows === "outcome" || kind.colours || kind.scale;
+    const state =
+      shown && !(result && answersHidden()) ? (session.designState()?.design ?? null) : null;
+    try {
+      return { scene: kind.scene(design, app.graphics.low, state), files: new Map() };
+    } catch (error) {
+      console.warn("the design is shown as the lesson's own scene:", error);
+    }
+  }
+  return { scene: resolveVisualLinks(scene, mechanism, session.parameters), files };
+}
+
+/** Whether the stage shows the lesson's design as the finished run left it. */
+export function showsOutcome({ building, session, designKind }: LabApp): boolean {
+  return !building && session?.state === "stopped" && designKind?.shows === "outcome";
+}
+
+/** Draws everything again that tells what a run has shown, or no longer may. */
+export function answersChanged(app: LabApp): void {
+  app.refreshUi();
+  if (app.building) {
+    app.editor?.translate();
+    void app.editor?.refresh3d();
+  } else {
+    app.refView?.translate();
+    redrawDesign(app);
+    showGuidedRun(app);
+  }
+}
+
+/** Loads the lesson's own scene, with its run as far as it is. */
+export async function loadScene(app: LabApp, keepCamera: boolean): Promise<void> {
+  const { view, lesson } = app;
+  if (!view || !lesson) return;
+  const { pack, guided, tools } = lesson;
+  const traceBodies = pack.experiment.determinism.engine === "vornalis.rigid-body";
+  const bodies = guided.session.bodies();
+  await view.load(drawnPack(app, lesson), bodies, [...tools], { traceBodies, keepCamera });
+  if (app.lesson === lesson && !app.building) showGuidedRun(app);
+}
+
+/** Draws a guided design lesson's scene again; other scenes don't depend on what has changed. */
+export function redrawDesign(app: LabApp): void {
+  if (app.building || !app.designKind) return;
+  loadScene(app, true).catch((error: unknown) => {
+    console.error("the design could not be drawn:", error);
+  });
+}
+
+/** Lets the stage show where the lesson's own run is. */
+export function showGuidedRun({ view, lesson, designKind }: LabApp): void {
+  if (!view || !lesson) return;
+  showRun(view, lesson.pack, lesson.guided.session, designKind);
+  // a setting may have moved a body out of the picture
+  view.grow();
 }

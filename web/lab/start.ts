@@ -1,15 +1,17 @@
 import { labText } from "../i18n/labTexts.ts";
 import { startLanguage } from "../i18n/languageChoice.ts";
+import { labBasePath } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
+import { announceReady } from "../page/previewMessages.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
-import { hideLibrary, parseAddress, route, studentLinkNow } from "./address.ts";
+import { hideLibrary, parseAddress, route, showLibrary, studentLinkNow } from "./address.ts";
 import type { LabApp } from "./app.ts";
-import { runBench } from "./benchmark.ts";
-import { labBasePath, loadCatalog } from "./catalog.ts";
+import { loadCatalog } from "./catalog.ts";
 import { ClassroomBar } from "./classroom.ts";
-import { onVisibility, openFiles, wire } from "./controls.ts";
+import { onVisibility, wire } from "./controls.ts";
 import { wirePointer } from "./drags.ts";
+import { openFiles } from "./filesDialog.ts";
 import { asGraphicsSetting, storedGraphicsSetting } from "./graphics.ts";
 import { HomeScreen } from "./home.ts";
 import { testHook } from "./hook.ts";
@@ -19,7 +21,7 @@ import { loop } from "./loop.ts";
 import { LessonSheet } from "./panel/sheet.ts";
 import { onPreviewMessage } from "./preview.ts";
 import { onPause, onReset, onStart, onStep } from "./running.ts";
-import { warmUp } from "./warmUp.ts";
+import { answersChanged } from "./stage.ts";
 
 /** Brings the page up; everything that a learner can reach works when it resolves. */
 export async function start(app: LabApp): Promise<void> {
@@ -27,6 +29,8 @@ export async function start(app: LabApp): Promise<void> {
   watchTextLanguage(document.body);
   installWebPlatform();
   app.lang = startLanguage(query.get("lang"));
+  app.arriving = lessonNamed();
+  if (app.arriving) fetchAhead();
   // the library's list and the texts travel together
   const catalogued = loadCatalog(app);
   await app.ensureLanguage(app.lang);
@@ -35,31 +39,53 @@ export async function start(app: LabApp): Promise<void> {
   chooseGraphics(app, query);
   wire(app);
   makeScreens(app, query);
+  let opening: Promise<void> | undefined;
+  app.openView = () => {
+    opening ??= openView(app, query);
+    return opening;
+  };
 
   await catalogued;
   if (app.native && !app.preview) app.offline.kept = new Set(app.catalog.map(e => e.file));
-  app.translate();
-  if (!app.preview) void app.homeUi.refresh();
-
   const routed = followAddress(app);
+  // lets the lesson be asked for before the page writes its texts
+  if (app.arriving) await new Promise(resolve => setTimeout(resolve));
+  app.translate();
+  if (!app.preview && !app.arriving) void app.homeUi.refresh();
+
   if (app.bench === undefined) void app.offline.start(routed);
   watchLayout(app);
-  app.resize();
   requestAnimationFrame(now => loop(app, now));
   document.addEventListener("visibilitychange", () => onVisibility(app));
 
   app.readyMs = performance.now();
-  app.viewOpened = openView(app, query);
+  if (!app.arriving) void app.openView();
   (window as { __vorn?: object }).__vorn = testHook(app);
-  if (app.bench) void runBench(app, query);
-  // what fails here fails again, and is told, when a lesson is opened
-  else if (!app.preview) routed.then(() => warmUp(app)).catch(() => {});
+  if (app.bench) void import("./benchmark.ts").then(({ runBench }) => runBench(app, query));
+  else if (!app.preview) {
+    // a failure here is reported when a lesson is opened
+    routed
+      .then(() => import("./warmUp.ts"))
+      .then(({ warmUp }) => warmUp(app))
+      .catch(() => {});
+  }
   if (app.preview) {
-    window.parent.postMessage({ type: "vornalis-preview-ready" }, location.origin);
+    announceReady();
   }
 }
 
-/** What a page framed by an author's or a translator's page doesn't offer. */
+/** Whether the page was opened by a link to a lesson, or comes back to one from a file. */
+function lessonNamed(): boolean {
+  const { lesson, pack } = parseAddress(location.pathname, location.search, labBasePath);
+  return (lesson ?? pack ?? history.state?.lesson) !== undefined;
+}
+
+/** Has the code of a lesson travel while the page is made; whoever needs it tells of a failure. */
+function fetchAhead(): void {
+  import("../tools/lessonCode.ts").then(() => import("../tools/stage/view3d.ts")).catch(() => {});
+}
+
+/** Elements that are hidden in a page framed by an author's or a translator's page. */
 const hiddenInPreview = [
   "btnOpen",
   "samples",
@@ -113,6 +139,8 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
   if (query.get("webgl") === "off") return without();
   try {
     const { View3D } = await import("../tools/stage/view3d.ts");
+    // making the view holds the page for a while, so a lesson's texts are painted first
+    await new Promise(resolve => setTimeout(resolve));
     const view = new View3D(byId<HTMLCanvasElement>("gl"), app.graphics.low, lost =>
       app.setStatus(labText(app.lang, lost ? "ctxLost" : "ctxBack")),
     );
@@ -123,6 +151,7 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
     app.graphics.renderNote();
     wirePointer(app);
     byId("viewbar").hidden = !app.pack;
+    if (app.pack) app.refreshUi();
     app.resize();
   } catch (error) {
     console.warn("WebGL view failed:", error);
@@ -165,6 +194,7 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     lang,
     partSelected: () => {
       if (!app.building && !app.refView) return;
+      if (app.building && app.editor?.picked === false) return;
       app.sheet.show("controls");
       // the card of the part before it may have been read to its end
       app.sheet.scrollUp();
@@ -172,7 +202,8 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
   });
   app.classroom = new ClassroomBar({
     lang,
-    hasLesson: () => app.pack !== undefined,
+    // the library may cover the lesson
+    hasLesson: () => app.pack !== undefined && !app.libraryOpen,
     studentLink: () => studentLinkNow(app),
     pauseOrResume: () => {
       const state = app.runState();
@@ -181,7 +212,7 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     },
     step: () => onStep(app),
     reset: () => onReset(app),
-    changed: () => app.refreshUi(),
+    changed: () => answersChanged(app),
     status: text => app.setStatus(text),
     presenting: on => {
       if (on) app.sheet.show("results");
@@ -195,8 +226,15 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
 
 /** Opens what the address names, now and when the learner goes back or forward. */
 async function followAddress(app: LabApp): Promise<void> {
-  if (app.preview || app.bench !== undefined) return;
+  if (app.preview || app.bench !== undefined) {
+    app.arriving = false;
+    return;
+  }
   const address = () => parseAddress(location.pathname, location.search, labBasePath);
   window.addEventListener("popstate", () => route(app, address(), "none"));
   await route(app, address(), "replace");
+  if (!app.arriving) return;
+  app.arriving = false;
+  if (app.libraryOpen) showLibrary(app, false);
+  void app.openView();
 }

@@ -1,55 +1,12 @@
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import { messageOf, plainMessage, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { byId, setText } from "../page/dom.ts";
+import { recordTextOrigin, textOrigin } from "../i18n/textCatalog.ts";
+import { byId } from "../page/dom.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import { showToast, type ToastKind } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
-import { openFiles } from "./controls.ts";
-
-/** A text, or what writes it in the language that the page has then. */
-export type Telling = string | (() => string);
-
-/** What the status line says. */
-export interface Said {
-  text: string;
-  /** Writes the text anew. */
-  again?: () => string;
-  /** The last action was refused, and the text says why. */
-  refused: boolean;
-}
-
-/** Shows a message in the status line. */
-export function setStatus(app: LabApp, telling: Telling, refused = false): void {
-  const spoken = typeof telling === "function";
-  const text = spoken ? telling() : telling;
-  app.said = { text, refused, ...(spoken && { again: telling }) };
-  const line = byId("status");
-  setText(line, text);
-  line.className = refused ? "error" : "";
-}
-
-/**
- * The page has another language now. What can be said in it is said again; the rest told of a moment
- * that has passed, or stands in the editor's cards as well.
- */
-export function translateStatus(app: LabApp): void {
-  const { again, refused } = app.said;
-  app.setStatus(again ?? "", again && refused);
-}
-
-/** "Label: file name", the name kept from translation and from right-to-left order. */
-export function setStatusFile(app: LabApp, label: string, fileName: string): void {
-  app.said = { text: `${label}: ${fileName}`, refused: false };
-  const name = document.createElement("span");
-  name.translate = false;
-  name.dir = "ltr";
-  // a name can hold signs that turn the letters after them, and read as another file's
-  name.textContent = fileName.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
-  const line = byId("status");
-  line.className = "";
-  line.replaceChildren(`${label}: `, name);
-}
+import { openFiles } from "./filesDialog.ts";
 
 /** A short notice over the page; with `details`, a failure leads to the package check. */
 export function say(app: LabApp, text: string, kind: ToastKind = "info", details = false): void {
@@ -67,19 +24,34 @@ export function tell(app: LabApp, text: string, kind?: ToastKind): void {
   say(app, text, kind);
 }
 
+/** Tells that a file was saved, also over the dialog whose button saved it. */
+export function tellSaved(app: LabApp, key: string, fileName: string): void {
+  const label = labText(app.lang, key);
+  app.setStatusFile(label, fileName);
+  if (document.querySelector("dialog:modal")) say(app, `${label}: ${fileName}`, "ok");
+}
+
+/** A general text and its reason, marked as foreign if the general text isn't translated. */
+export function withReason(lang: string, key: string, reason: string): string {
+  const general = labText(lang, key);
+  const text = `${general}: ${reason}`;
+  const origin = textOrigin(general);
+  if (origin) recordTextOrigin(text, origin.lang, origin.kind);
+  return text;
+}
+
 /** Shows that an import, a save or an export was refused; the package check has the details. */
 export function fail(app: LabApp, error: PackProblem, text?: () => string): void {
   app.imports.rejected++;
   app.imports.lastError = error;
-  const importFailed = () =>
-    `${labText(app.lang, "importFailed")}: ${errorText(app.lang, error.code)}`;
+  const importFailed = () => withReason(app.lang, "importFailed", errorText(app.lang, error.code));
   app.setStatus(text ?? importFailed, true);
-  say(app, app.said.text, "bad", true);
+  say(app, app.status.text, "bad", true);
   app.renderReport();
   byId<HTMLDetailsElement>("reportCard").open = true;
 }
 
-/** What the page fetches didn't come: the device has no connection. */
+/** A file couldn't be fetched because the device has no connection. */
 class Unreachable extends Error {}
 
 /** Waits for what is fetched, and tells a lost connection from other failures. */

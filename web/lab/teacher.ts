@@ -1,12 +1,11 @@
 import { html, nothing, render } from "lit-html";
 import { type LessonPack, packText, pickPackLocale } from "../../core/src/lesson/pack.ts";
 import { roundTo } from "../../core/src/protocol/math.ts";
-import { runExpectedCase } from "../../core/src/run/designRuns.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { autonymOf } from "../i18n/languageTags.ts";
+import { autonymOf, nameWithValue } from "../i18n/languageTags.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../page/dom.ts";
-import { unitSymbol } from "../tools/texts/units.ts";
+import { localUnit, unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
 import { removeLessonTranslation, translationState } from "./translations.ts";
 
@@ -24,7 +23,7 @@ export interface TeacherSummary {
   };
   values: { label: string; unit: string; min: number; max: number; def: number }[];
   measures: { label: string; unit: string }[];
-  /** What the learner builds, if anything. */
+  /** The kind of design that the learner builds, if any. */
   build?: string;
   challenges: { id: string; title: string; text: string; hint?: string }[];
   cases: { id: string; title: string }[];
@@ -87,7 +86,7 @@ export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
     ...(limits && { limits: text(limits.textKey) }),
     hints: [
       ...hints.map(hint => text(hint.textKey)),
-      ...challenges.flatMap(({ title, hint }) => (hint ? [`${title}: ${hint}`] : [])),
+      ...challenges.flatMap(({ title, hint }) => (hint ? [nameWithValue(lang, title, hint)] : [])),
     ],
   };
 }
@@ -104,7 +103,7 @@ function buildTask({ lesson }: LessonPack): BuildTask | undefined {
   return lesson?.builder && { ...lesson.builder, kind: "circuit" };
 }
 
-/** The check of a lesson's expected results on this device: what has come of it so far. */
+/** The state of the check of a lesson's expected results on this device. */
 interface CaseCheck {
   running: boolean;
   passed: Map<string, boolean>;
@@ -116,24 +115,24 @@ const caseChecks = new WeakMap<LessonPack, CaseCheck>();
 async function checkExamples(app: LabApp, pack: LessonPack): Promise<void> {
   const check: CaseCheck = { running: true, passed: new Map() };
   caseChecks.set(pack, check);
+  const { runExpectedCase } = await import("../tools/lessonCode.ts");
+  const passes = (id: string) => {
+    try {
+      return runExpectedCase(pack, app.registry, id).pass;
+    } catch (error) {
+      console.warn(`the example ${id} could not be run:`, error);
+      return false;
+    }
+  };
   for (const { id } of pack.experiment.expected) {
     renderTeacher(app);
     // the page answers between two runs, and the learner may leave the lesson
     await new Promise(resolve => setTimeout(resolve));
     if (app.pack !== pack) return;
-    check.passed.set(id, reproduces(app, pack, id));
+    check.passed.set(id, passes(id));
   }
   check.running = false;
   renderTeacher(app);
-}
-
-function reproduces(app: LabApp, pack: LessonPack, id: string): boolean {
-  try {
-    return runExpectedCase(pack, app.registry, id).pass;
-  } catch (error) {
-    console.warn(`the example ${id} could not be run:`, error);
-    return false;
-  }
 }
 
 /** Shows the teacher's view of the open lesson. */
@@ -167,8 +166,9 @@ function teacherView(app: LabApp, pack: LessonPack) {
         "t_values",
         list(
           values.map(({ label, unit, min, max, def }) => {
-            const range = `${number(min)} … ${number(max)} ${unitSymbol(unit)}`.trimEnd();
-            return html`${lesson(label)}: ${range} (${text("t_default")} ${number(def)})`;
+            const range =
+              `${number(min)} … ${number(max)} ${localUnit(unitSymbol(unit), lang)}`.trimEnd();
+            return html`${lesson(label)}: <span>${range}</span> (${text("t_default")} ${number(def)})`;
           }),
         ),
       ),
@@ -177,7 +177,7 @@ function teacherView(app: LabApp, pack: LessonPack) {
         "t_measures",
         list(
           measures.map(({ label, unit }) => {
-            const symbol = unitSymbol(unit);
+            const symbol = localUnit(unitSymbol(unit), lang);
             return html`${lesson(label)}${symbol ? ` (${symbol})` : ""}`;
           }),
         ),
@@ -187,7 +187,9 @@ function teacherView(app: LabApp, pack: LessonPack) {
       block(
         "t_challenges",
         html`${list(
-          challenges.map(({ title, text }) => lesson(text ? `${title}: ${text}` : title)),
+          challenges.map(({ title, text }) =>
+            lesson(text ? nameWithValue(lang, title, text) : title),
+          ),
         )}${note("t_challengeNote")}`,
       ),
     summary.cases.length > 0 && block("t_examples", examplesText(app, pack, summary)),

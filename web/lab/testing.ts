@@ -1,10 +1,11 @@
 import { vi } from "vitest";
 import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
+import type { Telling } from "../page/pageStatus.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
 import { designKindScenes } from "../tools/design/kinds.ts";
+import { newRun } from "../tools/lessonCode.ts";
 import { LabApp } from "./app.ts";
-import type { Telling } from "./status.ts";
 
 /** Stands for whatever the page has under an id. */
 function element() {
@@ -50,10 +51,18 @@ export function pagelessLab(store = new MemoryStore()) {
   const app = new LabApp(store);
   app.registry = createEngineRegistry();
   app.designKinds = designKindScenes;
+  app.newRun = newRun;
   const said: string[] = [];
   const nothing = () => {};
   Object.assign(app, {
-    ...{ translate: nothing, refreshUi: nothing, renderFlow: nothing, resize: nothing },
+    ...{
+      translate: nothing,
+      translateLesson: nothing,
+      writeLesson: nothing,
+      refreshUi: nothing,
+      renderFlow: nothing,
+      resize: nothing,
+    },
     ...{ syncParamInputs: nothing, renderReport: nothing, writeAddress: nothing },
     ensureLanguage: async () => true,
     setStatus: (text: Telling) => said.push(typeof text === "function" ? text() : text),

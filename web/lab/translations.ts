@@ -3,17 +3,15 @@ import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { autonymOf } from "../i18n/languageTags.ts";
-import {
-  applyLessonTranslation,
-  dropTranslationLocale,
-  type LessonTranslation,
-  loadLessonTranslation,
-} from "../i18n/lessonTranslation.ts";
+import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
 import type { ProjectRecord } from "../platform/index.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
 import type { OpenLesson } from "./openLesson.ts";
-import { problemOf } from "./status.ts";
+import { problemOf, reach, withReason } from "./status.ts";
+
+/** Most lessons are read in a language of their own; the others fetch this when they open. */
+const translationCode = () => reach(import("../i18n/lessonTranslation.ts"));
 
 /** Adds a language to the open lesson, now and whenever the lesson is opened on this device. */
 export async function importTranslation(
@@ -28,19 +26,18 @@ export async function importTranslation(
       const message = "open the lesson the translation is for first";
       throw new VornError("TRANSLATION_NO_LESSON", message);
     }
-    translation = loadLessonTranslation(bytes, ownPack(lesson)).translation;
+    const code = await translationCode();
+    translation = code.loadLessonTranslation(bytes, ownPack(lesson)).translation;
+    const { pack, ownLocales } = lesson;
+    code.dropTranslationLocale(pack, translation.locale, ownLocales);
+    code.applyLessonTranslation(pack, translation);
   } catch (error) {
     const problem = { ...problemOf(error, "TRANSLATION_INVALID", name), where: name };
-    app.fail(
-      problem,
-      () => `${labText(app.lang, "trRejected")}: ${errorText(app.lang, problem.code)}`,
-    );
+    app.fail(problem, () => withReason(app.lang, "trRejected", errorText(app.lang, problem.code)));
     return false;
   }
   const { locale } = translation;
-  const { pack, ownLocales } = lesson;
-  dropTranslationLocale(pack, locale, ownLocales);
-  applyLessonTranslation(pack, translation);
+  const { pack } = lesson;
   lesson.translations = [...lesson.translations.filter(t => t.locale !== locale), translation];
   translationsChanged(app);
   const state = translationState(app, translation);
@@ -59,11 +56,13 @@ export async function importTranslation(
 export async function removeLessonTranslation(app: LabApp, tag: string): Promise<void> {
   const { lesson } = app;
   if (!lesson?.translations.some(t => t.locale === tag)) return;
+  const { dropTranslationLocale } = await translationCode();
   const { pack, ownLocales } = lesson;
   dropTranslationLocale(pack, tag, ownLocales);
   lesson.translations = lesson.translations.filter(t => t.locale !== tag);
   translationsChanged(app);
   app.setStatus(labText(app.lang, "trRemoved", { name: autonymOf(tag) }));
+  if (app.preview) return;
   try {
     await app.library.remove(pack.manifest.id, pack.manifest.version, tag);
   } catch (error) {
@@ -81,17 +80,21 @@ function translationsChanged(app: LabApp): void {
 /**
  * Adds to a lesson that is about to open the languages that its project and this device keep for
  * it. The project's are tried first: they are the ones that its work was done with. They stand last
- * in the result, as the newest, so that the next save keeps them.
+ * in the result, as the newest, so that the next save keeps them. A preview shows the lesson as it
+ * was sent.
  */
 export async function loadTranslations(
   app: LabApp,
   pack: LessonPack,
   project?: ProjectRecord,
 ): Promise<LessonTranslation[]> {
+  if (app.preview) return [];
   const { id, version } = pack.manifest;
   const kept = await app.library.forPack(id, version).catch((): string[] => []);
   const carried = project?.translations ?? [];
   const installed: LessonTranslation[] = [];
+  if (carried.length + kept.length === 0) return installed;
+  const { applyLessonTranslation, loadLessonTranslation } = await translationCode();
   for (const text of new Set([...carried, ...kept])) {
     try {
       const { translation } = loadLessonTranslation(encodeUtf8(text), pack);

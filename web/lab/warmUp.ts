@@ -1,7 +1,7 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
+import { labBasePath } from "../page/catalog.ts";
 import type { LabApp } from "./app.ts";
-import { labBasePath } from "./catalog.ts";
 import { makeLessonRun } from "./running.ts";
 
 /**
@@ -12,7 +12,7 @@ import { makeLessonRun } from "./running.ts";
 export async function warmUp(app: LabApp): Promise<void> {
   const [sample] = app.catalog;
   if (app.pack || !sample) return;
-  const { readZipArchive, loadPack } = await import("./lessonCode.ts");
+  const { readZipArchive, loadPack } = await import("../tools/lessonCode.ts");
   const response = await fetch(`${labBasePath}packs/${sample.file}`);
   if (!response.ok) return;
   const bytes = new Uint8Array(await response.arrayBuffer());
@@ -24,9 +24,9 @@ export async function warmUp(app: LabApp): Promise<void> {
     async () => {
       ({ pack } = await app.checkPack(bytes));
     },
-    // the panel lists what a lesson asks for, and the browser reads its rules for the first list only
+    // the panel joins the names of parameters, in most languages by the browser's slow formatter
     () => new Intl.ListFormat(app.lang),
-    () => app.viewOpened,
+    () => app.openView(),
     async () => {
       if (!pack || app.imports.busy) return;
       const { session } = makeLessonRun(app, pack, { movable: undefined });

@@ -20,6 +20,20 @@ export function setDisabled(element: HTMLButtonElement, disabled: boolean): void
   if (element.disabled !== disabled) element.disabled = disabled;
 }
 
+/** Whether a class is still guessing, so that nothing may tell what a run has shown. */
+export function answersHidden(): boolean {
+  return document.body.classList.contains("answers-hidden");
+}
+
+/**
+ * Takes the focus out of a field, so that what was typed counts before anything else happens. A press
+ * on a drawing doesn't do that by itself.
+ */
+export function endTyping(): void {
+  const focus = document.activeElement;
+  if (focus instanceof HTMLElement && focus.matches("input, select, textarea")) focus.blur();
+}
+
 /** Sets the attribute, or removes it when there is no value. */
 export function setAttribute(element: Element, name: string, value: string | undefined): void {
   if (value === undefined) element.removeAttribute(name);

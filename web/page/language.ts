@@ -1,10 +1,10 @@
 import { loadLocales, resolveLanguage, saveLanguageChoice } from "../i18n/languageChoice.ts";
 import type { TextCatalog } from "../i18n/textCatalog.ts";
 
-/** Loads a page's texts of a language. Returns false when they couldn't be had; the page still works. */
-export async function ensureLanguage(texts: TextCatalog, tag: string): Promise<boolean> {
+/** Loads the texts that a page shows in a language. Returns false when they couldn't be had; the page still works. */
+export async function ensureLanguage(texts: readonly TextCatalog[], tag: string): Promise<boolean> {
   try {
-    await loadLocales(tag, [texts]);
+    await loadLocales(tag, texts);
     return true;
   } catch (error) {
     console.warn(`texts of ${tag} not loaded:`, error);
@@ -17,7 +17,7 @@ export async function ensureLanguage(texts: TextCatalog, tag: string): Promise<b
  * language once its texts are there, or couldn't be had.
  */
 export function languageChooser(
-  texts: TextCatalog,
+  texts: readonly TextCatalog[],
   show: (tag: string, loaded: boolean) => void,
 ): (choice: string) => Promise<void> {
   let latest = 0;

@@ -8,7 +8,7 @@ export function showStartFailure(status: HTMLElement, error: unknown): void {
   const lang = matchPreferredLanguage(navigator.languages) ?? "en";
   status.textContent = labText(lang, "startupFailed") + messageOf(error);
   status.className = "error";
-  // what is hidden until the page works must not hide the reason why it doesn't
+  // shows the status line, which is hidden until the page works
   document.body.classList.add("failed");
   console.error(error);
 }

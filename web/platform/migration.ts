@@ -24,7 +24,12 @@ export async function migrateToNativeStore(
   if (marker && JSON.parse(decodeUtf8(marker.bytes))?.done === true) return { status: "already" };
   const result = await move(browser, device, validate);
   const done = { done: true, from: "indexeddb", ...result };
-  await device.saveBytes("migration", encodeUtf8(JSON.stringify(done)));
+  try {
+    await device.saveBytes("migration", encodeUtf8(JSON.stringify(done)));
+  } catch (error) {
+    // the project is safe already; the next start finds it in the device's store
+    console.warn("the move of the project isn't marked as done:", error);
+  }
   return result;
 }
 

@@ -198,4 +198,11 @@ test("a project moves once from the browser to the device", async () => {
   expect(device.calls).toEqual(["load migration", "end"]);
   device.slots.delete("migration");
   expect(await move(device)).toEqual({ status: "native-newer" });
+
+  // the project is safe, whether that could be noted or not
+  const forgetful = new Device();
+  forgetful.faults = ["", "", "", "", "refuse"];
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expect(await move(forgetful)).toMatchObject({ status: "migrated" });
+  expect([...forgetful.slots.keys()]).toEqual(["current"]);
 });

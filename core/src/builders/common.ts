@@ -20,7 +20,7 @@ export interface BuilderIssue {
   detail?: string;
 }
 
-/** What a builder needs to run a design in an engine: the lesson and the page's engines. */
+/** The lesson and the page's engines, with which a builder runs a design. */
 export interface BuilderRunContext {
   pack: LessonPack;
   registry: EngineRegistry;
@@ -47,6 +47,14 @@ export function invalidDesign(detail: string, parts: string[] = []): BuilderIssu
 /** Whether the value can be an id. Parts, wires and joints of a design may not share one. */
 export function isDesignId(id: unknown): id is string {
   return typeof id === "string" && id.length <= 24 && /^[a-z][a-z0-9]*$/.test(id);
+}
+
+/**
+ * Formats any value that a file may hold in place of a name or number. A plain template would call
+ * the value's own `toString`, which needn't be a function.
+ */
+export function asText(value: unknown): string {
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
 }
 
 /** Returns the name of the first member of `value` that isn't among the `known` ones. */

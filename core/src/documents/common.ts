@@ -24,7 +24,7 @@ export function throughBinding({ scale = 1, offset = 0 }: ParamRef, value: numbe
   return value * scale + offset;
 }
 
-// What follows builds schemas. Documents are closed throughout: a misspelt optional member is
+// The functions below build schemas. Documents are closed throughout: a misspelt optional member is
 // refused instead of being silently ignored.
 
 export type Members = Readonly<Record<string, JsonSchema>>;

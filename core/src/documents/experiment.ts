@@ -20,7 +20,7 @@ import {
   valueKeyPattern,
 } from "./common.ts";
 
-/** What a lesson's run is: what the learner may set, how it is computed, ended and measured. */
+/** Describes a lesson's run: its parameters, its engine, when it ends and its measurements. */
 export interface ExperimentDocument {
   schemaVersion: "0.1";
   id: string;
@@ -96,7 +96,9 @@ export type StopCondition =
   | { type: "speed_below"; body: string; speed: number }
   | { type: "signal"; signal: string; value: 0 | 1 };
 
-/** What can be measured, by the part of the model that it is read from. */
+/**
+ * The quantities that can be measured, grouped by the part of the model that they are read from.
+ */
 export const quantities = {
   run: ["elapsed_time"],
   body: ["final_speed", "distance_traveled", "mean_acceleration"],

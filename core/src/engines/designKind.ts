@@ -35,7 +35,7 @@ export interface DesignKindRules<Design = object, Options = object> {
   editProblems(lessonDesign: Design, editedDesign: Design, options: Options): string[];
 }
 
-/** What a lesson may let a learner do to designs of a kind. */
+/** The edits that lessons can offer for designs of a kind. */
 export interface DesignEditing<Design = object, Options = object> {
   /** In the order in which authors choose among them. */
   readonly operations: readonly string[];

@@ -88,20 +88,21 @@ export const designEditorDefinitions: Members = {
 };
 
 /**
- * The members that patches of any kind may have. Where two kinds share a name, both forms are
- * allowed.
+ * The members that patches of any kind may have. Where two kinds have different forms of one name,
+ * both are allowed.
  */
 function patchMembers(): Members {
-  const forms = new Map<string, JsonSchema[]>();
+  // by their JSON text, since a refusal by two equal forms would only say that neither matches
+  const forms = new Map<string, Map<string, JsonSchema>>();
   for (const { editing } of designKinds.values()) {
     for (const [member, form] of Object.entries(editing.patch)) {
-      forms.set(member, [...(forms.get(member) ?? []), form]);
+      forms.set(member, new Map(forms.get(member)).set(JSON.stringify(form), form));
     }
   }
   return Object.fromEntries(
-    Array.from(forms, ([member, [first = {}, ...others]]) => [
-      member,
-      others.length === 0 ? first : { anyOf: [first, ...others] },
-    ]),
+    Array.from(forms, ([member, different]) => {
+      const [first = {}, ...others] = different.values();
+      return [member, others.length === 0 ? first : { anyOf: [first, ...others] }];
+    }),
   );
 }

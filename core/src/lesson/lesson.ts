@@ -93,10 +93,10 @@ export interface SlideStart {
 }
 
 export interface TeacherNotes {
-  /** What a learner should know before. */
+  /** The knowledge that the lesson builds on. */
   knowledge?: TextItem;
   hints?: TextItem[];
-  /** What the lesson's model leaves out. */
+  /** The effects that the lesson's model leaves out. */
   limits?: TextItem;
 }
 

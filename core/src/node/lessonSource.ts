@@ -10,7 +10,7 @@ import { VornError } from "../protocol/error.ts";
 export type Json = { [member: string]: unknown };
 type Texts = Record<string, string>;
 
-/** What lessons have in common, from `lessons/common` and the direction's own file. */
+/** The content that lessons share, from `lessons/common` and the direction's own file. */
 export interface SharedContent {
   /** Members of a document that every lesson of the direction has unless it states its own. */
   readonly defaults: { readonly [document: string]: Json };

@@ -54,6 +54,24 @@ test("checks every file it is given and tells what is wrong with each", () => {
   }
 });
 
+test("a lesson's texts keep a number and its unit on one line", () => {
+  const library = join(folder, "source");
+  for (const part of ["common", "mechanics/direction.json", "mechanics/inclined-plane"]) {
+    cpSync(join(lessons, part), join(library, part), { recursive: true });
+  }
+  const lesson = join(library, "mechanics/inclined-plane");
+  const texts = join(lesson, "locales/ru.json");
+  const spoilt = JSON.parse(readFileSync(texts, "utf8"));
+  spoilt["pack.title"] = "5 см, 12\u00a0кг и 3 самоката, {way} м";
+  writeFileSync(texts, JSON.stringify(spoilt));
+  expect(runVornpack(["check", lesson])).toBe(1);
+  expect(lines.slice(-3)).toEqual([
+    "  failed  texts",
+    "          needs a no-break space: ru pack.title: 5 см",
+    "          needs a no-break space: ru pack.title: {way} м",
+  ]);
+});
+
 test("lists what it built, and no lesson twice", () => {
   const library = join(folder, "lessons");
   const output = join(folder, "packs");

@@ -19,11 +19,14 @@ import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
+import { findLooseUnits } from "./looseUnits.ts";
 import { replayCases } from "./replay.ts";
 
-const usage = `usage:
+export const usage = `usage:
   vornpack check FILE...    check lesson packs, or lessons by the folders of their sources
-  vornpack build [FOLDER]   build the library's packs and their catalogue (into public/packs)`;
+  vornpack build [FOLDER]   build the library's packs and their catalogue (into public/packs)
+  vornpack translation check FILE [LESSON.vornpack]
+                            check a lesson's translation or a table of interface texts`;
 
 const root = fileURLToPath(new URL("../../../", import.meta.url));
 
@@ -49,7 +52,9 @@ function checkFile(path: string): boolean {
     const build = () =>
       buildLesson(dirname(direction), basename(direction), basename(folder), registry);
     const lesson = reportLesson(build);
-    return lesson !== undefined && reportPack(lesson.report, registry);
+    if (!lesson) return false;
+    const sound = reportPack(lesson.report, registry);
+    return reportTexts(lesson.report) && sound;
   }
   const unreadable = whyUnreadable(path);
   if (unreadable !== undefined) {
@@ -68,6 +73,14 @@ function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean 
   printStage("cases", failures.length === 0, `${count} expected cases reproduced`);
   for (const failure of failures) console.log(`          ${failure}`);
   return failures.length === 0;
+}
+
+/** Prints where a text of the library may break between a number and its unit. */
+function reportTexts({ pack }: PackCheckReport): boolean {
+  const loose = pack ? findLooseUnits(pack) : [];
+  if (loose.length > 0) printStage("texts", false, "");
+  for (const place of loose) console.log(`          needs a no-break space: ${place}`);
+  return loose.length === 0;
 }
 
 /** Returns the lesson when it passed its check. Otherwise prints what is wrong with it. */

@@ -7,7 +7,7 @@ import { crc32, inflateRaw } from "./services.ts";
 
 interface Entry {
   name: string;
-  /** What the directory claims, where it isn't the truth. */
+  /** False entries for the archive's directory. */
   claims?: { size?: number; packed?: number; method?: number; flags?: number; attributes?: number };
   content?: Uint8Array;
   /** Points at the data of an earlier entry. */

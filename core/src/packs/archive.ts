@@ -1,6 +1,7 @@
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
 
 export const archiveLimits = {
   archiveBytes: 25 * 1024 * 1024,
@@ -131,6 +132,11 @@ interface Entry {
  * alone, never from the local headers.
  */
 export function readZipArchive(archive: Uint8Array): Map<string, Uint8Array> {
+  return finish(readZipArchiveSteps(archive));
+}
+
+/** Like `readZipArchive`, with a pause after each file. */
+export function* readZipArchiveSteps(archive: Uint8Array): Steps<Map<string, Uint8Array>> {
   if (archive.length > archiveLimits.archiveBytes) {
     throw new VornError(
       "ARCHIVE_TOO_LARGE",
@@ -149,6 +155,7 @@ export function readZipArchive(archive: Uint8Array): Map<string, Uint8Array> {
     }
     taken.push([entry.offset, end]);
     files.set(entry.name, unpackEntry(archive.subarray(start, end), entry));
+    yield;
   }
   return files;
 }

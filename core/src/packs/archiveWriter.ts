@@ -2,6 +2,7 @@ import { deflateSync } from "fflate";
 import type { ContentEntry, FileRole, PackManifest } from "../documents/manifest.ts";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { platform } from "../protocol/platform.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
 
 /** 1 January 1980. A fixed date makes the archive depend on its files alone. */
 export const zipDosDate = 33;
@@ -11,6 +12,8 @@ export const zipExternalAttributes = 0x81a40000;
 const zipVersion = 20;
 const madeOnUnix = 0x0300;
 const deflated = 8;
+/** Bytes that take some milliseconds to pack. */
+const longFile = 50_000;
 
 /** A file of a pack with what the manifest says about it. */
 export interface PackFile extends Partial<Pick<ContentEntry, "license" | "attribution">> {
@@ -26,7 +29,17 @@ export function writePack(
   manifest: Omit<PackManifest, "contents">,
   files: ReadonlyMap<string, PackFile>,
 ): Uint8Array {
-  return writeZip(packFiles(manifest, files));
+  return finish(writePackSteps(manifest, files));
+}
+
+/** The same with a pause after each file. */
+export function* writePackSteps(
+  manifest: Omit<PackManifest, "contents">,
+  files: ReadonlyMap<string, PackFile>,
+): Steps<Uint8Array> {
+  const archive = packFiles(manifest, files);
+  yield;
+  return yield* writeZipSteps(archive);
 }
 
 /** The archive's files by path: first the completed manifest, then the others as given. */
@@ -51,7 +64,10 @@ export function jsonFileBytes(value: unknown): Uint8Array<ArrayBuffer> {
 }
 
 /** A ZIP archive of the files, the manifest first and the others by path. */
-export function writeZip(files: ReadonlyMap<string, Uint8Array>): Uint8Array {
+export const writeZip = (files: ReadonlyMap<string, Uint8Array>): Uint8Array =>
+  finish(writeZipSteps(files));
+
+function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Array> {
   const paths = [...files.keys()].sort((a, b) => {
     if (a === "manifest.json" || b === "manifest.json") return a === "manifest.json" ? -1 : 1;
     return a < b ? -1 : 1;
@@ -61,6 +77,7 @@ export function writeZip(files: ReadonlyMap<string, Uint8Array>): Uint8Array {
   let offset = 0;
   for (const path of paths) {
     const content = files.get(path) ?? new Uint8Array();
+    if (content.length > longFile) yield "long";
     const name = encodeUtf8(path);
     const packed = deflateSync(content, { level: 9 });
     // both headers hold these fields in the same order
@@ -90,6 +107,7 @@ export function writeZip(files: ReadonlyMap<string, Uint8Array>): Uint8Array {
     ]);
     central.push(header, name);
     offset += entry.length;
+    yield;
   }
   const directory = join(central);
   const end = record([

@@ -1,9 +1,10 @@
 import { coreVersion, type LessonPack, type PackProblem } from "../lesson/pack.ts";
 import { plainMessage, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
 import { versionInRange } from "../protocol/versions.ts";
 import { checkPackSemantics, packResourceUse } from "./checks/index.ts";
-import { loadPack } from "./loadPack.ts";
+import { loadPackSteps } from "./loadPack.ts";
 
 const stageNames = [
   "archive",
@@ -49,9 +50,17 @@ const stagePrefixes: [StageName, string[]][] = [
  * only for bugs and failures of the host.
  */
 export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCheckReport {
+  return finish(checkPackSteps(archive, registry));
+}
+
+/** The same check for a page, which would otherwise stand still while a large pack is checked. */
+export function* checkPackSteps(
+  archive: Uint8Array,
+  registry: EngineRegistry,
+): Steps<PackCheckReport> {
   let pack: LessonPack;
   try {
-    pack = loadPack(archive);
+    pack = yield* loadPackSteps(archive);
   } catch (error) {
     const problem = problemOf(error);
     const row = stagePrefixes.find(([, prefixes]) =>
@@ -59,7 +68,7 @@ export function checkPack(archive: Uint8Array, registry: EngineRegistry): PackCh
     );
     return failed(row?.[0] ?? "data", [problem], []);
   }
-  const problems = findProblems(pack);
+  const problems = yield* findProblems(pack);
   if (problems.length > 0) return failed("semantics", problems, problems);
 
   const { min, maxExclusive } = pack.manifest.compat.core;
@@ -135,9 +144,9 @@ function describeEngines({ manifest, experiment, scene }: LessonPack, registry: 
  * An engine may throw while the lesson's own tasks are tried out; that is a problem of the pack
  * too.
  */
-function findProblems(pack: LessonPack): PackProblem[] {
+function* findProblems(pack: LessonPack): Steps<PackProblem[]> {
   try {
-    return checkPackSemantics(pack);
+    return yield* checkPackSemantics(pack);
   } catch (error) {
     return [problemOf(error)];
   }

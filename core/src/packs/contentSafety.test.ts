@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
 import { encodeUtf8 } from "../protocol/bytes.ts";
+import { finish } from "../protocol/steps.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
 import { crc32 } from "./services.ts";
 
 const inspect = (path: string, content: string | Uint8Array) => () =>
-  inspectAssets(new Map([[path, typeof content === "string" ? encodeUtf8(content) : content]])).get(
-    path,
-  );
+  finish(
+    inspectAssets(new Map([[path, typeof content === "string" ? encodeUtf8(content) : content]])),
+  ).get(path);
 const refusal = (code: string) => expect.objectContaining({ code });
 
 test.each([

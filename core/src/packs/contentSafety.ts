@@ -1,5 +1,6 @@
 import type { AssetFacts } from "../lesson/pack.ts";
 import { escapePointerToken, VornError } from "../protocol/error.ts";
+import type { Steps } from "../protocol/steps.ts";
 import { inspectGlb } from "./inspectGlb.ts";
 import { inspectPng } from "./inspectPng.ts";
 import { inspectSvg } from "./inspectSvg.ts";
@@ -53,8 +54,13 @@ export function rejectActiveStrings(value: unknown, path: string): void {
   visit(value);
 }
 
-/** Inspects every model, image and text of a pack. Throws for active or malformed content. */
-export function inspectAssets(files: ReadonlyMap<string, Uint8Array>): Map<string, AssetFacts> {
+/**
+ * Inspects every model, image and text of a pack, with a pause after each. Throws for active or
+ * malformed content.
+ */
+export function* inspectAssets(
+  files: ReadonlyMap<string, Uint8Array>,
+): Steps<Map<string, AssetFacts>> {
   const assets = new Map<string, AssetFacts>();
   for (const [path, bytes] of files) {
     switch (path.slice(path.lastIndexOf(".")).toLowerCase()) {
@@ -72,6 +78,7 @@ export function inspectAssets(files: ReadonlyMap<string, Uint8Array>): Map<strin
       case ".md":
         inspectText(bytes, path);
     }
+    yield;
   }
   return assets;
 }

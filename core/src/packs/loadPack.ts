@@ -4,7 +4,8 @@ import { formatVersionAtLeast, type LessonPack } from "../lesson/pack.ts";
 import { VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
 import { validateAgainstSchema } from "../protocol/schema.ts";
-import { readZipArchive } from "./archive.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
+import { readZipArchiveSteps } from "./archive.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
 import { parseStrictJson } from "./strictJson.ts";
 
@@ -26,26 +27,35 @@ type Files = ReadonlyMap<string, Uint8Array>;
  * schema. Throws for the first fault. Doesn't check whether the documents agree with each other.
  */
 export function loadPack(archive: Uint8Array): LessonPack {
-  const files = readZipArchive(archive);
+  return finish(loadPackSteps(archive));
+}
+
+/** Like `loadPack`, with a pause after each file that was unpacked, hashed or read. */
+export function* loadPackSteps(archive: Uint8Array): Steps<LessonPack> {
+  const files = yield* readZipArchiveSteps(archive);
   if (!files.has("manifest.json")) {
     throw new VornError("MANIFEST_MISSING", "manifest.json is required at the package root");
   }
-  const manifest = readDocument<PackManifest>(files, "manifest.json", "manifest");
-  verifyContents(manifest, files);
+  const manifest = yield* readDocument<PackManifest>(files, "manifest.json", "manifest");
+  yield* verifyContents(manifest, files);
 
   const { entry } = manifest;
   requireRole(manifest, entry.scene, "scene");
   requireRole(manifest, entry.experiment, "experiment");
   const documents = {
-    scene: readDocument<LessonPack["scene"]>(files, entry.scene, "scene"),
-    experiment: readDocument<LessonPack["experiment"]>(files, entry.experiment, "experiment"),
-    ...readOptionalEntries(manifest, files),
+    scene: yield* readDocument<LessonPack["scene"]>(files, entry.scene, "scene"),
+    experiment: yield* readDocument<LessonPack["experiment"]>(
+      files,
+      entry.experiment,
+      "experiment",
+    ),
+    ...(yield* readOptionalEntries(manifest, files)),
   };
   const locales = new Map<string, ReadonlyMap<string, string>>();
   for (const tag of manifest.locales) {
     const path = `locales/${tag}.json`;
     requireRole(manifest, path, "locale");
-    const { locale, strings } = readDocument<PackLocale>(files, path, "locale");
+    const { locale, strings } = yield* readDocument<PackLocale>(files, path, "locale");
     if (locale !== tag) {
       throw new VornError(
         "LOCALE_TAG",
@@ -58,7 +68,7 @@ export function loadPack(archive: Uint8Array): LessonPack {
   if (!manifest.locales.includes(manifest.defaultLocale)) {
     throw new VornError("LOCALE_DEFAULT", "defaultLocale is not in locales");
   }
-  const assets = inspectAssets(files);
+  const assets = yield* inspectAssets(files);
   return {
     manifest,
     ...documents,
@@ -70,14 +80,16 @@ export function loadPack(archive: Uint8Array): LessonPack {
 }
 
 /** `Document` must be the type that the schema describes. */
-function readDocument<Document>(files: Files, path: string, schema: string): Document {
+function* readDocument<Document>(files: Files, path: string, schema: string): Steps<Document> {
   const value = parseStrictJson(files.get(path) ?? new Uint8Array(), path);
+  yield;
   rejectActiveStrings(value, path);
   validateAgainstSchema(value, schema, path);
+  yield;
   return value as Document;
 }
 
-function verifyContents(manifest: PackManifest, files: Files): void {
+function* verifyContents(manifest: PackManifest, files: Files): Steps<void> {
   const declared = new Set<string>();
   for (const { path, size, sha256 } of manifest.contents) {
     const refuse = (code: string, text: string) => new VornError(code, text, path);
@@ -92,6 +104,7 @@ function verifyContents(manifest: PackManifest, files: Files): void {
     if (platform().sha256Hex(file) !== sha256) {
       throw refuse("HASH_MISMATCH", "sha256 does not match the manifest");
     }
+    yield;
   }
   for (const path of files.keys()) {
     if (path !== "manifest.json" && !declared.has(path)) {
@@ -112,7 +125,7 @@ function requireRole(manifest: PackManifest, path: string, role: FileRole): void
 
 type OptionalDocuments = Pick<LessonPack, (typeof optionalEntries)[number][0]>;
 
-function readOptionalEntries(manifest: PackManifest, files: Files): OptionalDocuments {
+function* readOptionalEntries(manifest: PackManifest, files: Files): Steps<OptionalDocuments> {
   const documents: Record<string, unknown> = {};
   for (const [name, since] of optionalEntries) {
     documents[name] = null;
@@ -126,7 +139,7 @@ function readOptionalEntries(manifest: PackManifest, files: Files): OptionalDocu
         );
       }
       requireRole(manifest, path, name);
-      documents[name] = readDocument(files, path, name);
+      documents[name] = yield* readDocument(files, path, name);
     } else if (manifest.contents.some(item => item.role === name)) {
       throw new VornError(
         "ROLE_COUNT",

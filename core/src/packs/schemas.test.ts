@@ -220,6 +220,14 @@ describe("pack documents", () => {
     expect(errorsOf(name, altered(document, path, value))).not.toEqual([]);
   });
 
+  test("too many nodes are counted, though two kinds have them", () => {
+    const nodes = new Array(129).fill({});
+    const long = altered(documents.lesson!, "designEditor/challenges/0/solution", { nodes });
+    expect(errorsOf("lesson", long).map(({ message }) => message)).toEqual([
+      "allows at most 128 items",
+    ]);
+  });
+
   test("only the implicit method takes long steps", () => {
     const long = altered(documents.experiment!, "determinism/fixedTimestep", 5);
     expect(errorsOf("experiment", long)[0]?.message).toBe("no alternative of oneOf matches");

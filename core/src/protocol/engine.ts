@@ -57,7 +57,7 @@ export function describeEngine(parts: DescriptorParts): EngineDescriptor {
  */
 export abstract class Engine implements MessageEngine {
   abstract readonly descriptor: EngineDescriptor;
-  /** What a snapshot belongs to; named in the refusal of a foreign one. */
+  /** Names what a snapshot belongs to, for the refusal of a foreign one. */
   protected abstract readonly noun: string;
   /** Error messages are cut to this length; `internal` ones always to 400. */
   protected readonly longestMessage: number = Number.POSITIVE_INFINITY;

@@ -82,7 +82,7 @@ export interface JointState {
 /** A design engine's values by key, which is a name or "name:id". */
 export type DesignValueMap = Record<string, number>;
 
-/** What a design engine reports to editors and drawings. Each kind has its own type. */
+/** A design engine's report for editors and drawings. Each kind has its own type. */
 export type DesignReport = object;
 
 export interface EngineState {

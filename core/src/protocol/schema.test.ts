@@ -89,3 +89,15 @@ test("a long list of alike objects is searched for repeats in no time", () => {
   // comparing each with each would take minutes
   expect(performance.now() - begun).toBeLessThan(2000);
 });
+
+test("alternatives within alternatives take no longer with each level", () => {
+  const node = { $ref: "#/$defs/node" };
+  const list = { type: "object", properties: { not: node } };
+  const schema = { ...node, $defs: { node: { oneOf: [{ type: "number" }, list] } } };
+  let value: unknown = "neither";
+  for (let level = 0; level < 30; level++) value = { not: value };
+  const begun = performance.now();
+  expect(validateJson(value, schema)).toHaveLength(2);
+  // trying each alternative twice would take hours
+  expect(performance.now() - begun).toBeLessThan(2000);
+});

@@ -96,9 +96,94 @@ export function validateJson(
   root: JsonSchema = schema,
 ): SchemaError[] {
   const errors: SchemaError[] = [];
-  validateValue(value, schema, root, errors);
+  validateValue(value, prepare(schema, root), errors);
   return errors;
 }
+
+/**
+ * A schema as the validator reads it: large designs are checked after every edit, and looking each
+ * keyword up again for each value would take most of the time.
+ */
+interface PreparedSchema {
+  /** What `true` and `false` stand for. */
+  allows: boolean;
+  reference: PreparedSchema | undefined;
+  types: readonly string[];
+  constant: { readonly value: unknown } | undefined;
+  values: readonly unknown[] | undefined;
+  /** Bounds of numbers, of texts and of lists, and the least number of members. */
+  bounds: SchemaObject;
+  hasLength: boolean;
+  pattern: RegExp | undefined;
+  unique: boolean;
+  items: PreparedSchema | undefined;
+  contains: PreparedSchema | undefined;
+  required: readonly string[];
+  properties: ReadonlyMap<string, PreparedSchema>;
+  byPattern: readonly (readonly [RegExp, PreparedSchema])[];
+  additional: PreparedSchema | undefined;
+  allOf: readonly PreparedSchema[];
+  anyOf: readonly PreparedSchema[] | undefined;
+  oneOf: readonly PreparedSchema[] | undefined;
+  /** Members such as `kind`, whose text tells alternatives apart. */
+  marks: readonly (readonly [name: string, text: string])[];
+}
+
+const prepared = new WeakMap<object, Map<JsonSchema, PreparedSchema>>();
+
+/** `root` has the definitions to which the schema refers. */
+function prepare(schema: JsonSchema, root: JsonSchema): PreparedSchema {
+  const place = typeof root === "boolean" ? schemaless : root;
+  const known = prepared.get(place) ?? new Map<JsonSchema, PreparedSchema>();
+  prepared.set(place, known);
+  const before = known.get(schema);
+  if (before) return before;
+
+  const node = typeof schema === "boolean" ? schemaless : schema;
+  const { $ref, type, minLength, maxLength, pattern } = node;
+  const result: PreparedSchema = {
+    allows: schema !== false,
+    reference: undefined,
+    types: (type === undefined ? [] : [type].flat()) as string[],
+    constant: Object.hasOwn(node, "const") ? { value: node.const } : undefined,
+    values: Array.isArray(node.enum) ? node.enum : undefined,
+    bounds: node,
+    hasLength: typeof minLength === "number" || typeof maxLength === "number",
+    pattern: typeof pattern === "string" ? compiled(pattern) : undefined,
+    unique: node.uniqueItems === true,
+    items: undefined,
+    contains: undefined,
+    required: list(node.required) as string[],
+    properties: new Map(),
+    byPattern: [],
+    additional: undefined,
+    allOf: [],
+    anyOf: undefined,
+    oneOf: undefined,
+    marks: members(node.properties).flatMap(([name, member]) => {
+      const text = (member as SchemaObject).const;
+      return typeof text === "string" ? [[name, text] as const] : [];
+    }),
+  };
+  // a schema may contain itself
+  known.set(schema, result);
+  const inner = (part: unknown) => prepare(part as JsonSchema, root);
+  const optional = (part: unknown) => (part === undefined ? undefined : inner(part));
+  const alternatives = (part: unknown) => (part === undefined ? undefined : list(part).map(inner));
+  return Object.assign(result, {
+    reference: typeof $ref === "string" ? inner(resolveReference($ref, root)) : undefined,
+    items: optional(node.items),
+    contains: optional(node.contains),
+    properties: new Map(members(node.properties).map(([name, part]) => [name, inner(part)])),
+    byPattern: members(node.patternProperties).map(([name, part]) => [compiled(name), inner(part)]),
+    additional: optional(node.additionalProperties),
+    allOf: list(node.allOf).map(inner),
+    anyOf: alternatives(node.anyOf),
+    oneOf: alternatives(node.oneOf),
+  });
+}
+
+const schemaless: SchemaObject = {};
 
 /** Whether two JSON values are equal, whatever the order of object members. */
 function deepEqual(a: unknown, b: unknown): boolean {
@@ -122,44 +207,34 @@ function deepEqual(a: unknown, b: unknown): boolean {
 }
 
 /** Adds what is wrong with the value to `errors`, whose pointers begin at the value. */
-function validateValue(
-  value: unknown,
-  schema: JsonSchema,
-  root: JsonSchema,
-  errors: SchemaError[],
-): void {
-  if (schema === true) return;
-  if (schema === false) {
+function validateValue(value: unknown, schema: PreparedSchema, errors: SchemaError[]): void {
+  if (!schema.allows) {
     report(errors, "no value is allowed here");
     return;
   }
-  if (typeof schema.$ref === "string") {
-    validateValue(value, resolveReference(schema.$ref, root), root, errors);
+  const { reference, types, constant, values, allOf, anyOf, oneOf } = schema;
+  if (reference) validateValue(value, reference, errors);
+  if (types.length > 0 && !types.some(type => matchesType(value, type))) {
+    // with the wrong type, all further errors would be noise
+    report(errors, `expected type ${types.join("/")}, got ${typeName(value)}`);
+    return;
   }
-  if (schema.type !== undefined) {
-    const types = (Array.isArray(schema.type) ? schema.type : [schema.type]) as string[];
-    if (!types.some(type => matchesType(value, type))) {
-      // with the wrong type, all further errors would be noise
-      report(errors, `expected type ${types.join("/")}, got ${typeName(value)}`);
-      return;
-    }
+  if (constant && !deepEqual(value, constant.value)) {
+    report(errors, `must equal ${JSON.stringify(constant.value)}`);
   }
-  if (Object.hasOwn(schema, "const") && !deepEqual(value, schema.const)) {
-    report(errors, `must equal ${JSON.stringify(schema.const)}`);
-  }
-  if (Array.isArray(schema.enum) && !schema.enum.some(allowed => deepEqual(value, allowed))) {
-    const allowed = schema.enum.map(one => JSON.stringify(one)).join(", ");
+  if (values && !values.some(allowed => deepEqual(value, allowed))) {
+    const allowed = values.map(one => JSON.stringify(one)).join(", ");
     report(errors, `must be one of ${allowed}`);
   }
   if (typeof value === "number" && Number.isFinite(value)) checkBounds(value, schema, errors);
   else if (typeof value === "string") checkText(value, schema, errors);
-  else if (Array.isArray(value)) checkItems(value, schema, root, errors);
+  else if (Array.isArray(value)) checkItems(value, schema, errors);
   else if (typeof value === "object" && value !== null) {
-    checkMembers(value as SchemaObject, schema, root, errors);
+    checkMembers(value as SchemaObject, schema, errors);
   }
-  for (const node of list(schema.allOf)) validateValue(value, node as JsonSchema, root, errors);
-  if (schema.anyOf !== undefined) checkAlternatives("anyOf", value, schema, root, errors);
-  if (schema.oneOf !== undefined) checkAlternatives("oneOf", value, schema, root, errors);
+  for (const part of allOf) validateValue(value, part, errors);
+  if (anyOf) checkAlternatives("anyOf", anyOf, value, errors);
+  if (oneOf) checkAlternatives("oneOf", oneOf, value, errors);
 }
 
 function report(errors: SchemaError[], message: string): void {
@@ -172,13 +247,12 @@ function report(errors: SchemaError[], message: string): void {
  */
 function validateMember(
   child: unknown,
-  node: unknown,
-  root: JsonSchema,
+  schema: PreparedSchema,
   token: string | number,
   errors: SchemaError[],
 ): void {
   const before = errors.length;
-  validateValue(child, node as JsonSchema, root, errors);
+  validateValue(child, schema, errors);
   for (let i = before; i < errors.length; i++) {
     const { pointer, message } = errors[i]!;
     errors[i] = { pointer: `/${escapePointerToken(String(token))}${pointer}`, message };
@@ -187,67 +261,66 @@ function validateMember(
 
 function checkItems(
   value: readonly unknown[],
-  schema: SchemaObject,
-  root: JsonSchema,
+  { bounds, unique, items, contains }: PreparedSchema,
   errors: SchemaError[],
 ): void {
-  const { minItems, maxItems, items, contains } = schema;
+  const { minItems, maxItems } = bounds;
   if (typeof minItems === "number" && value.length < minItems) {
     report(errors, `needs at least ${minItems} items`);
   }
   const tooMany = typeof maxItems === "number" && value.length > maxItems;
   if (tooMany) report(errors, `allows at most ${maxItems} items`);
-  if (schema.uniqueItems === true && !tooMany) {
+  if (unique && !tooMany) {
     const repeat = firstRepeat(value);
     if (repeat >= 0) report(errors, `items must be unique (item ${repeat} repeats)`);
   }
-  if (items !== undefined) {
-    for (let i = 0; i < value.length; i++) validateMember(value[i], items, root, i, errors);
+  if (items) {
+    // a list that is refused anyway may hold hundreds of thousands of items
+    const count = tooMany ? (maxItems as number) : value.length;
+    for (let i = 0; i < count; i++) validateMember(value[i], items, i, errors);
   }
-  if (
-    contains !== undefined &&
-    !value.some(element => validateJson(element, contains as JsonSchema, root).length === 0)
-  ) {
+  if (contains && !value.some(element => findErrors(element, contains).length === 0)) {
     report(errors, "no item matches the required 'contains' schema");
   }
 }
 
+function findErrors(value: unknown, schema: PreparedSchema): SchemaError[] {
+  const errors: SchemaError[] = [];
+  validateValue(value, schema, errors);
+  return errors;
+}
+
 function checkMembers(
   value: SchemaObject,
-  schema: SchemaObject,
-  root: JsonSchema,
+  { bounds, required, properties, byPattern, additional }: PreparedSchema,
   errors: SchemaError[],
 ): void {
-  for (const name of list(schema.required) as string[]) {
+  for (const name of required) {
     if (!Object.hasOwn(value, name)) report(errors, `missing required property '${name}'`);
   }
   const keys = Object.keys(value);
-  if (typeof schema.minProperties === "number" && keys.length < schema.minProperties) {
-    report(errors, `needs at least ${schema.minProperties} properties`);
+  if (typeof bounds.minProperties === "number" && keys.length < bounds.minProperties) {
+    report(errors, `needs at least ${bounds.minProperties} properties`);
   }
-  const properties = schema.properties as SchemaObject | undefined;
-  const byPattern = members(schema.patternProperties);
-  const additional = schema.additionalProperties;
   for (const key of keys) {
-    let known = false;
-    if (properties && Object.hasOwn(properties, key)) {
+    const own = properties.get(key);
+    let known = own !== undefined;
+    if (own) validateMember(value[key], own, key, errors);
+    for (const [pattern, schema] of byPattern) {
+      if (!pattern.test(key)) continue;
       known = true;
-      validateMember(value[key], properties[key], root, key, errors);
+      validateMember(value[key], schema, key, errors);
     }
-    for (const [pattern, node] of byPattern) {
-      if (!compiled(pattern).test(key)) continue;
-      known = true;
-      validateMember(value[key], node, root, key, errors);
-    }
-    if (known || additional === undefined) continue;
-    if (additional === false) {
+    if (known || !additional) continue;
+    if (additional.allows) validateMember(value[key], additional, key, errors);
+    else {
       errors.push({ pointer: `/${escapePointerToken(key)}`, message: `unknown property '${key}'` });
-    } else validateMember(value[key], additional, root, key, errors);
+    }
   }
 }
 
-function checkBounds(value: number, schema: SchemaObject, errors: SchemaError[]): void {
-  const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = schema;
+function checkBounds(value: number, { bounds }: PreparedSchema, errors: SchemaError[]): void {
+  const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = bounds;
   if (typeof minimum === "number" && value < minimum) report(errors, `must be >= ${minimum}`);
   if (typeof maximum === "number" && value > maximum) report(errors, `must be <= ${maximum}`);
   if (typeof exclusiveMinimum === "number" && value <= exclusiveMinimum) {
@@ -258,9 +331,13 @@ function checkBounds(value: number, schema: SchemaObject, errors: SchemaError[])
   }
 }
 
-function checkText(value: string, schema: SchemaObject, errors: SchemaError[]): void {
-  const { minLength, maxLength, pattern } = schema;
-  if (typeof minLength === "number" || typeof maxLength === "number") {
+function checkText(
+  value: string,
+  { bounds, hasLength, pattern }: PreparedSchema,
+  errors: SchemaError[],
+): void {
+  if (hasLength) {
+    const { minLength, maxLength } = bounds;
     let length = 0;
     for (const _ of value) length++;
     if (typeof minLength === "number" && length < minLength) {
@@ -270,25 +347,25 @@ function checkText(value: string, schema: SchemaObject, errors: SchemaError[]): 
       report(errors, `string longer than ${maxLength}`);
     }
   }
-  if (typeof pattern === "string" && !compiled(pattern).test(value)) {
-    report(errors, `does not match pattern ${pattern}`);
+  if (pattern && !pattern.test(value)) {
+    report(errors, `does not match pattern ${bounds.pattern}`);
   }
 }
 
 function checkAlternatives(
   keyword: "anyOf" | "oneOf",
+  alternatives: readonly PreparedSchema[],
   value: unknown,
-  schema: SchemaObject,
-  root: JsonSchema,
   errors: SchemaError[],
 ): void {
-  const alternatives = list(schema[keyword]) as JsonSchema[];
-  const matching = alternatives.filter(
-    node => !isOther(value, node, root) && validateJson(value, node, root).length === 0,
-  ).length;
+  // each alternative is validated at most once, or nested ones would take twice as long per level
+  const tried = alternatives.map(schema =>
+    isOther(value, schema) ? undefined : findErrors(value, schema),
+  );
+  const matching = tried.filter(found => found?.length === 0).length;
   if (matching === 0) {
     report(errors, `no alternative of ${keyword} matches`);
-    const findings = alternatives.map(node => validateJson(value, node, root));
+    const findings = tried.map((found, i) => found ?? findErrors(value, alternatives[i]!));
     const closest = findings.reduce(
       (best, found) => (found.length < best.length ? found : best),
       findings[0] ?? [],
@@ -299,21 +376,21 @@ function checkAlternatives(
   }
 }
 
-/** Whether the value's type, or a member such as `kind`, shows at once that it is another alternative. */
-function isOther(value: unknown, schema: JsonSchema, root: JsonSchema): boolean {
-  if (typeof schema === "boolean") return false;
-  if (typeof schema.$ref === "string") {
-    return isOther(value, resolveReference(schema.$ref, root), root);
-  }
-  if (typeof schema.type === "string" && !matchesType(value, schema.type)) return true;
-  if (typeof value !== "object" || value === null) return false;
-  const properties = (schema.properties ?? {}) as Record<string, SchemaObject>;
-  for (const name in properties) {
-    const wanted = properties[name]?.const;
-    if (typeof wanted !== "string" || !Object.hasOwn(value, name)) continue;
-    if ((value as SchemaObject)[name] !== wanted) return true;
-  }
-  return false;
+/**
+ * Whether the value's type, a member that it lacks, or one such as `kind`, shows at once that it is
+ * another alternative.
+ */
+function isOther(value: unknown, schema: PreparedSchema): boolean {
+  const { reference, types, required, marks } = schema;
+  if (reference) return isOther(value, reference);
+  if (types.length > 0 && !types.some(type => matchesType(value, type))) return true;
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+  return (
+    required.some(name => !Object.hasOwn(value, name)) ||
+    marks.some(
+      ([name, text]) => Object.hasOwn(value, name) && (value as SchemaObject)[name] !== text,
+    )
+  );
 }
 
 function resolveReference(reference: string, root: JsonSchema): JsonSchema {

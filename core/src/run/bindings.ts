@@ -46,11 +46,19 @@ export interface BoundField {
 /** Every parameter reference of a document, in document order. */
 export function collectParamRefs(document: unknown, base: string): BoundField[] {
   const found: BoundField[] = [];
-  const walk = (value: unknown, pointer: string) => {
+  const way = [base];
+  const walk = (value: unknown) => {
     if (typeof value !== "object" || value === null) return;
-    if (isParamRef(value)) found.push({ pointer, binding: value });
-    else for (const [key, member] of Object.entries(value)) walk(member, `${pointer}/${key}`);
+    if (isParamRef(value)) {
+      found.push({ pointer: way.join("/"), binding: value });
+      return;
+    }
+    for (const key of Object.keys(value)) {
+      way.push(key);
+      walk((value as Readonly<Record<string, unknown>>)[key]);
+      way.pop();
+    }
   };
-  walk(document, base);
+  walk(document);
   return found;
 }

@@ -73,6 +73,21 @@ test("a design is judged by what its engine reports", () => {
   expect(refused.error?.code).toBe("ENGINE_UNSTABLE_STRUCTURE");
 });
 
+test("what refuses one pack's run says nothing of another pack with the same design", () => {
+  const unused = { id: "p", labelKey: "p", unit: "1", default: 0, min: 0, max: 1 } as const;
+  const parameters = (min: number) => ({
+    ...pack,
+    experiment: { ...pack.experiment, parameters: [{ ...unused, min }] },
+  });
+  const challenge = { goals: [goal("eq", 1000)] };
+  const check = (min: number) => checkDesignGoals(parameters(min), registry, hanger, challenge);
+  expect([check(0.5), check(0), check(0.5)].map(({ solved }) => solved)).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
 test("an editor starts from the patched design and leaves the pack alone", () => {
   const start = { loads: [] };
   const editable = { ...pack, lesson: { designEditor: { start } } } as unknown as typeof pack;

@@ -6,6 +6,7 @@ import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
 import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
 import { type RunRecord, RunSession } from "./session.ts";
 
@@ -109,6 +110,16 @@ export function runDesign(
   registry: EngineRegistry,
   design: DesignDocument,
 ): DesignRunResult {
+  return finish(runDesignSteps(pack, registry, design));
+}
+
+const ticksWithoutPause = 100;
+
+function* runDesignSteps(
+  pack: LessonPack,
+  registry: EngineRegistry,
+  design: DesignDocument,
+): Steps<DesignRunResult> {
   try {
     const session = new RunSession(
       withDesign(pack, design),
@@ -116,7 +127,13 @@ export function runDesign(
       {},
       { validateTraffic: false },
     );
-    session.run();
+    yield "long";
+    session.start();
+    yield;
+    while (session.state === "running") {
+      session.step();
+      if (session.tick % ticksWithoutPause === 0) yield;
+    }
     const last = session.lastState;
     return {
       values: last?.values ?? null,
@@ -135,17 +152,27 @@ export function runDesign(
 const keptRuns = 64;
 const runs = new WeakMap<EngineRegistry, Map<string, DesignRunResult>>();
 
-/** Like `runDesign`, but caches the results, so the caller may not change them. */
-export function keptDesignRun(
+/**
+ * Like `runDesign`, with a pause every few ticks. Caches the results, so the caller may not change
+ * them.
+ */
+export function* keptDesignRunSteps(
   pack: LessonPack,
   registry: EngineRegistry,
   design: DesignDocument,
-): DesignRunResult {
+): Steps<DesignRunResult> {
   const known = runs.get(registry) ?? new Map<string, DesignRunResult>();
   runs.set(registry, known);
-  const { determinism, stop } = pack.experiment;
-  const key = JSON.stringify([design, determinism, stop, parameterDefaults(pack)]);
-  const result = known.get(key) ?? runDesign(pack, registry, design);
+  const { experiment, manifest, scene, circuit, mechanism, logic } = pack;
+  const { determinism, stop, parameters } = experiment;
+  // everything that decides how the run ends, or whether it is refused
+  const key = JSON.stringify([
+    ...[design, determinism, stop, parameters, manifest.compat.requiredEngines],
+    ...[scene.bodies, circuit, mechanism, logic],
+  ]);
+  const result = known.get(key) ?? (yield* runDesignSteps(pack, registry, design));
+  // a refusal may come from members that aren't in the key, such as a body's material
+  if (result.error) return result;
   // moves the result to the end, so that the least recently used one is dropped
   known.delete(key);
   known.set(key, result);
@@ -161,7 +188,14 @@ export function checkDesignGoals(
   design: DesignDocument,
   challenge: Pick<DesignChallenge, "goals">,
 ): GoalCheckResult {
-  const { values, error } = keptDesignRun(pack, registry, design);
+  return judgeGoals(finish(keptDesignRunSteps(pack, registry, design)), challenge);
+}
+
+/** Tells which of the challenge's goals a run has missed. */
+export function judgeGoals(
+  { values, error }: DesignRunResult,
+  challenge: Pick<DesignChallenge, "goals">,
+): GoalCheckResult {
   const failed = challenge.goals.filter(goal => error || !goalHolds(goal, values ?? {}));
   return { solved: !error && failed.length === 0, values, failed, error };
 }

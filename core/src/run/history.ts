@@ -28,7 +28,7 @@ export interface StartReport {
 }
 
 /**
- * What a run's stop conditions and measurements need to know about past ticks. Engines may compute
+ * Keeps what a run's stop conditions and measurements need of the past ticks. Engines may compute
  * their bodies and joints only when they are read, so this reads them only when they are needed.
  */
 export class RunHistory {

@@ -322,25 +322,33 @@ export function resolveLogic(logic: LogicDocument, values: ParameterValues): Res
   };
 }
 
-/** A copy of the design in which every parameter reference is replaced by its value. */
+/**
+ * The design with every parameter reference replaced by its value. Parts without any are those of the
+ * given design itself, which therefore must not be changed: lessons are checked with many values.
+ */
 export function resolveDesignParams<Design extends object>(
   design: Design,
   values: ParameterValues,
   where = "design",
 ): Design {
-  return fillIn(design, values, where) as Design;
-}
-
-function fillIn(value: unknown, values: ParameterValues, where: string): unknown {
-  if (typeof value !== "object" || value === null) return value;
-  if (Array.isArray(value)) return value.map((item, i) => fillIn(item, values, `${where}/${i}`));
-  if (isBinding(value)) return referredValue(value, values, where);
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [
-      name,
-      fillIn(member, values, `${where}/${name}`),
-    ]),
-  );
+  const way = [where];
+  const fillIn = (value: object): unknown => {
+    if (isBinding(value)) return referredValue(value, values, way.join("/"));
+    let filled = value;
+    for (const name of Object.keys(value)) {
+      const member = (value as Readonly<Record<string, unknown>>)[name];
+      if (typeof member !== "object" || member === null) continue;
+      way.push(name);
+      const result = fillIn(member);
+      way.pop();
+      if (result === member) continue;
+      if (filled === value) filled = Array.isArray(value) ? [...value] : { ...value };
+      // an assignment to `__proto__` would do something else
+      Object.defineProperty(filled, name, { value: result });
+    }
+    return filled;
+  };
+  return fillIn(design) as Design;
 }
 
 /** A scene for the 3D view, in which the links of a mechanism are bodies too. */

@@ -419,7 +419,7 @@ export function initPayload(
 function programInputs(design: DesignDocument): ProgramInput[] | undefined {
   const program = "program" in design ? design.program : design;
   if (!("transitions" in program)) return undefined;
-  // what a sensor measures is not for the learner to set
+  // inputs fed by a sensor aren't set by the learner
   const sensors = "program" in design ? (design.links.sensors ?? []) : [];
   const sensed = new Set(sensors.map(({ input }) => input));
   return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));

@@ -10,6 +10,7 @@ import {
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { resolveNumber } from "../../../core/src/run/resolve.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { isolateDirection, isRightToLeft } from "../../i18n/languageTags.ts";
 import { formatPlainNumber, localizeDigits } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import {
@@ -19,10 +20,11 @@ import {
   type SpecialValueWords,
   specialValueText,
 } from "../../tools/texts/specialValues.ts";
+import { localUnit } from "../../tools/texts/units.ts";
 import type { LabApp } from "../app.ts";
 import { measuredValues, specialValueWords } from "./readouts.ts";
 
-/** Shows what the lesson says to the present state of the run, and what is selected on the stage. */
+/** Shows the lesson's explanations of the run, and the selected body. */
 export function renderExplanations(app: LabApp): void {
   const { pack, lang } = app;
   const note = exampleNote(app);
@@ -59,7 +61,16 @@ function explanationsNow(app: LabApp): string[] {
     runPhase(session.state),
     { params, measures },
     key => fillWords(packText(pack, key, lang), words?.get(key) ?? new Map()),
-    (value, digits) => localizeDigits(formatLessonNumber(value, digits)),
+    (value, digits) => grouped(localizeDigits(formatLessonNumber(value, digits))),
+  );
+}
+
+/** Writes "12 000" like the lessons' own texts, which leave numbers of four digits whole. */
+function grouped(number: string): string {
+  return number.replace(
+    /^(\P{Nd}*)(\p{Nd}{5,})/u,
+    (_, sign: string, whole: string) =>
+      sign + whole.replace(/(?<=\p{Nd})(?=(?:\p{Nd}{3})+$)/gu, "\u00a0"),
   );
 }
 
@@ -103,8 +114,9 @@ function selectionLine(app: LabApp): string {
   let mass = "";
   if (session && body.type === "dynamic" && body.mass !== undefined) {
     const kilograms = resolveNumber(body.mass, params, body.id);
-    mass = `, ${text("mass")} ${formatPlainNumber(roundTo(kilograms, 6))} kg`;
+    mass = `, ${text("mass")} ${formatPlainNumber(roundTo(kilograms, 6))} ${localUnit("kg", lang)}`;
   }
   const hint = app.lesson?.tools.find(tool => tool.body === selected)?.hint;
-  return `${text("selected")}: ${name} (${kind}${mass}).${hint ? ` ${hint}` : ""}`;
+  const shown = isRightToLeft(lang) ? isolateDirection(name) : name;
+  return `${text("selected")}: ${shown} (${kind}${mass}).${hint ? ` ${hint}` : ""}`;
 }

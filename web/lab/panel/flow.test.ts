@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type FlowFacts, flowMessage, flowPhase } from "./flow.ts";
+import { type FlowFacts, flowMessage, flowPhase, listFormat } from "./flow.ts";
 
 const guided: FlowFacts = {
   building: false,
@@ -35,4 +35,15 @@ test.each<[string, FlowFacts, string, object?]>([
   const message = flowMessage(flowPhase(facts), facts);
   expect(message.key).toBe(`flow_${key}`);
   expect(message.vars).toMatchObject(vars);
+});
+
+test.each(["en", "ru"])("a list in %s is what the browser would write", lang => {
+  const browser = new Intl.ListFormat(lang, { style: "long", type: "conjunction" });
+  for (const items of [
+    ["a", "b"],
+    ["a", "b", "c"],
+    ["a", "b", "c", "d"],
+  ]) {
+    expect(listFormat(lang)(items)).toBe(browser.format(items));
+  }
 });

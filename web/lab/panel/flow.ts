@@ -2,6 +2,8 @@ import { html, nothing, render } from "lit-html";
 import { packText } from "../../../core/src/lesson/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { isolateDirection, isRightToLeft } from "../../i18n/languageTags.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import type { LabApp } from "../app.ts";
 
@@ -9,7 +11,7 @@ import type { LabApp } from "../app.ts";
 export const flowPhases = ["imagine", "build", "run", "explore", "fix"] as const;
 export type FlowPhase = (typeof flowPhases)[number];
 
-/** What decides where the learner is and what there is to do next. */
+/** The facts that the phase and its hint depend on. */
 export interface FlowFacts {
   building: boolean;
   run: RunState;
@@ -17,14 +19,14 @@ export interface FlowFacts {
   changed: boolean;
   /** There is something to discuss even without a finished run. */
   result: boolean;
-  /** What has to be put right. */
+  /** The reason why the last attempt failed; empty if it didn't. */
   fix: string;
   /** While building: the first challenge that the learner hasn't met alone. */
   task?: string;
   /** Challenges met alone, and all of them. */
   done: number;
   total: number;
-  /** In a guided lesson: the names of what can be changed and of what is measured, as one text. */
+  /** In a guided lesson, a sentence's list of the parameters, and one of the measured values. */
   change: string;
   watch: string;
 }
@@ -73,10 +75,10 @@ export function flowNow(app: LabApp): ({ phase: FlowPhase } & FlowMessage) | nul
 }
 
 function flowFacts(app: LabApp): FlowFacts | null {
-  const { pack, lang, session, said } = app;
+  const { pack, lang, session, status } = app;
   const { controls, measured } = app.panel;
   if (!pack) return null;
-  const refused = said.refused ? said.text : "";
+  const refused = status.refused ? status.text : "";
   const editor = app.building ? app.editor : undefined;
   const common = { run: session?.state ?? "idle", building: editor !== undefined } as const;
   if (!editor) {
@@ -88,11 +90,11 @@ function flowFacts(app: LabApp): FlowFacts | null {
       done: 0,
       total: 0,
       change: listed(
-        lang,
+        sentenceLanguage(lang, "flow_imagineGuided"),
         controls.map(control => control.label),
       ),
       watch: listed(
-        lang,
+        sentenceLanguage(lang, "flow_runWatch"),
         measured.map(row => row.label),
       ),
     };
@@ -105,7 +107,8 @@ function flowFacts(app: LabApp): FlowFacts | null {
     ...common,
     changed: model.canUndo || Boolean(model.fromExample),
     result: editor.hasResults,
-    fix: refused || (editor.openReason ?? ""),
+    // the reason tells what was measured
+    fix: refused || (app.classroom.answersHidden ? "" : (editor.openReason ?? "")),
     ...(open[0] && { task: packText(pack, open[0].titleKey, lang) }),
     done: challenges.length - open.length,
     total: challenges.length,
@@ -120,21 +123,57 @@ export function changedExperiment({ fromCase, edits, pack, params }: LabApp): bo
   return pack?.experiment.parameters.some(p => params[p.id] !== p.default) ?? false;
 }
 
-let lists: { lang: string; format(items: string[]): string } | undefined;
+/** The language that a text is shown in, which is another where it isn't translated. */
+function sentenceLanguage(lang: string, key: string): string {
+  return labTexts.lookup(lang, key)?.from ?? labTexts.sourceLanguage;
+}
+
+const lists = new Map<string, (items: string[]) => string>();
 
 /** "a, b and c", as the language writes it. */
 function listed(lang: string, items: string[]): string {
-  if (lists?.lang !== lang) lists = { lang, format: listFormat(labTexts.shownLanguage(lang)) };
+  if (items.length < 2) return items.join("").replace(/[?؟.]$/, "");
+  const format = lists.get(lang) ?? listFormat(lang);
+  lists.set(lang, format);
   // a label may be a question: "How fast?"
-  return lists.format(items.map(item => item.replace(/[?؟.]$/, "")));
+  const names = items.map(item => item.replace(/[?؟.]$/, ""));
+  return format(isRightToLeft(lang) ? names.map(isolateDirection) : names);
 }
 
-function listFormat(lang: string): (items: string[]) => string {
+/** The browser's formatter takes a phone a tenth of a second, just when the first lesson opens. */
+const lastJoins: ReadonlyMap<string, readonly [two: string, more: string]> = new Map([
+  ["en", [" and ", ", and "]],
+  ["ru", [" и ", " и "]],
+]);
+
+export function listFormat(lang: string): (items: string[]) => string {
+  const joins = lastJoins.get(lang);
+  if (joins) {
+    return items => {
+      const start = items.slice(0, -1).join(", ");
+      return start + joins[items.length > 2 ? 1 : 0] + items.at(-1);
+    };
+  }
   try {
     const format = new Intl.ListFormat(lang, { style: "long", type: "conjunction" });
     return items => format.format(items);
   } catch {
     return items => items.join(", ");
+  }
+}
+
+/** Keeps the hint at its present number of lines while a run goes on, so that the stage stands still. */
+function holdHeight(hint: HTMLElement, running: boolean): void {
+  if (running === (hint.dataset.lines !== undefined)) return;
+  if (running) {
+    const lines = Math.round(
+      hint.offsetHeight / Number.parseFloat(getComputedStyle(hint).lineHeight),
+    );
+    if (!(lines > 0)) return;
+    hint.style.setProperty("--lines", String(lines));
+    hint.dataset.lines = "";
+  } else {
+    delete hint.dataset.lines;
   }
 }
 
@@ -150,6 +189,7 @@ export function renderFlow(app: LabApp): void {
   const list = byId("flow");
   setHidden(list, !now);
   setHidden(byId("flowHint"), !now);
+  holdHeight(byId("flowHint"), now?.phase === "run");
   render(hint, byId("flowHint"));
   if (!now) return;
   list.ariaLabel = labText(lang, "flow_label");
@@ -159,7 +199,7 @@ export function renderFlow(app: LabApp): void {
       const current = phase === now.phase;
       return html`<li data-ph=${phase} class=${current ? "now" : ""}
         aria-current=${current ? "step" : nothing}
-      ><span class="ph-n">${i + 1}.</span> <span class="ph-name">${labText(lang, `ph_${phase}`)}</span></li>`;
+      ><span class="ph-n">${formatPlainNumber(i + 1)}.</span> <span class="ph-name">${labText(lang, `ph_${phase}`)}</span></li>`;
     }),
     list,
   );

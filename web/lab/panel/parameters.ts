@@ -18,7 +18,7 @@ import { setParam } from "../running.ts";
 /** A slider without a step of its own moves in this many. */
 const sliderSteps = 200;
 
-/** Offers what the lesson lets the learner set, its ready examples and its reference. */
+/** Shows the lesson's parameters, its ready examples and its reference. */
 export function buildParamUi(app: LabApp): void {
   const { pack, lang } = app;
   app.panel.controls = pack ? parameterControls(pack, lang) : [];
@@ -101,7 +101,7 @@ function numberInputs(
   const asText = (number: number) => String(roundTo(number, 6));
   const number = (event: Event) => event.currentTarget as HTMLInputElement;
   const typing = document.activeElement?.id === `pn_${id}`;
-  // what was typed may have been out of range, or no number
+  // the typed text may be out of range, or no number
   const typed = (event: Event) => {
     set(number(event).valueAsNumber);
     number(event).value = asText(app.params[id] ?? value);

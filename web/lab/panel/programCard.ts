@@ -6,7 +6,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
 import type { ProgramRun } from "../../tools/design/program/run.ts";
-import { programStateName, programWords } from "../../tools/design/program/texts.ts";
+import { localUnit } from "../../tools/texts/units.ts";
 import type { LabApp } from "../app.ts";
 import { shownDesign } from "./shownDesign.ts";
 
@@ -50,7 +50,7 @@ export function showProgram(app: LabApp): void {
     byId("progHint"),
     report
       ? labText(lang, "pg_activeState", {
-          name: programStateName(pack, doc, report.state, lang),
+          name: source.stateName(pack, report.state, lang),
           t: roundTo(report.enteredAt, 2),
         })
       : labText(lang, "pg_idle"),
@@ -69,10 +69,10 @@ interface Row {
 
 function signalRows(app: LabApp, pack: LessonPack, source: ProgramCardSource) {
   const { doc, report, sensed } = source;
-  const words = programWords(pack, doc, app.lang);
+  const words = source.words(pack, app.lang);
   const pending = new Map(Object.entries(app.session?.pending ?? {}));
   const quantity = (value: number, unit?: string) =>
-    unit ? `${formatPlainNumber(value)} ${unit}` : formatPlainNumber(value);
+    unit ? `${formatPlainNumber(value)} ${localUnit(unit, app.lang)}` : formatPlainNumber(value);
   const row = ({ answer, id, label, text, on }: Row, button: unknown = nothing) =>
     html`<div class="lrow"><span>${label}</span><b id=${id} class=${`${on ? "on" : ""}${answer ? " answer" : ""}`.trim()}>${text}</b>${button}</div>`;
 

@@ -20,7 +20,7 @@ export interface Readout {
   value: string;
 }
 
-/** Takes over the names of the lesson's measurements in the page's language. */
+/** Reads the names of the lesson's measurements in the page's language. */
 export function buildReadoutRows(app: LabApp): void {
   app.panel.measured = app.pack ? measurementRows(app.pack, app.lang) : [];
   updateReadouts(app);
@@ -77,7 +77,7 @@ export function updateReadouts(app: LabApp): void {
     byId("readouts"),
   );
 
-  const strip = session?.lastState && !building ? rows.slice(0, stripSize) : [];
+  const strip = building ? [] : rows.slice(0, stripSize);
   const labelLanguage = pack ? pickPackLocale(pack, lang) : lang;
   render(
     strip.map(
@@ -86,5 +86,7 @@ export function updateReadouts(app: LabApp): void {
     ),
     byId("resultsStrip"),
   );
+  // the strip has its room before the run, or the picture would shrink at Start
+  byId("resultsStrip").classList.toggle("waiting", !session?.lastState);
   setHidden(byId("resultsStrip"), strip.length === 0);
 }

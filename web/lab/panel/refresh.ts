@@ -3,13 +3,13 @@ import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
 import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
+import { showChart } from "./chartCard.ts";
 import { renderExplanations } from "./explanations.ts";
 import { showLogic } from "./logicCard.ts";
 import { showProgram } from "./programCard.ts";
 import { updateReadouts } from "./readouts.ts";
 import { renderSceneText } from "./sceneText.ts";
 import { renderTaskCard } from "./taskCard.ts";
-import { showThermal } from "./thermalCard.ts";
 
 /**
  * Brings the whole panel up to date. It runs on every frame in which a run goes on: each part
@@ -18,7 +18,7 @@ import { showThermal } from "./thermalCard.ts";
 export function refreshUi(app: LabApp): void {
   showLogic(app);
   showProgram(app);
-  showThermal(app);
+  showChart(app);
   refreshRunBar(app);
   refreshModes(app);
   refreshCards(app);
@@ -81,7 +81,7 @@ function refreshStep(app: LabApp, running: boolean): void {
   );
 }
 
-/** The learner's choices of what the stage shows, and how. */
+/** Updates the buttons of the view and the mode. */
 function refreshModes(app: LabApp): void {
   const { building, editor, refView, editorShown, viewMode, pack } = app;
   const choice = (id: string, offered: boolean, chosen: boolean) => {
@@ -99,7 +99,11 @@ function refreshModes(app: LabApp): void {
   choice("v2d", plane ?? false, viewMode === "2d" && !editorShown);
 }
 
-function refreshCards({ building, editor, refView, pack, panel, selected }: LabApp): void {
+function refreshCards(app: LabApp): void {
+  const { building, editor, refView, pack, panel, selected, status } = app;
+  // where there is little room the line isn't shown twice
+  const told = building && status.text !== "" && hasText(byId("bResults"), status.text);
+  setAttribute(byId("status"), "data-told", told ? "" : undefined);
   setHidden(byId("bChallengesCard"), !building);
   setHidden(byId("bResultsCard"), !building);
   setHidden(byId("bMechCard"), !building || !editor?.plane);
@@ -111,6 +115,10 @@ function refreshCards({ building, editor, refView, pack, panel, selected }: LabA
     byId("paramsCard"),
     building || (panel.controls.length === 0 && selected === undefined),
   );
+}
+
+function hasText(element: HTMLElement, text: string): boolean {
+  return element.textContent?.includes(text) ?? false;
 }
 
 /** Draws attention to the results when a run has just ended. */

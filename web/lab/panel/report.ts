@@ -5,7 +5,7 @@ import { byId } from "../../page/dom.ts";
 import { errorText } from "../../tools/texts/refusals.ts";
 import type { LabApp } from "../app.ts";
 
-/** Shows how the last file passed the package check, and what was refused last. */
+/** Shows the last package check and the last refusal. */
 export function renderReport(app: LabApp): void {
   const { lang } = app;
   const { report, lastError } = app.imports;

@@ -12,7 +12,8 @@ const resultsLength = 400;
 export function renderSceneText(app: LabApp): void {
   const sentences = describe(app);
   render(
-    sentences.map((sentence, i) => [i > 0 ? ". " : "", sentence]),
+    // each sentence may be in another language, and is marked as an element of its own
+    sentences.map((sentence, i) => html`${i > 0 ? ". " : ""}<span>${sentence}</span>`),
     byId("sceneText"),
   );
 }
@@ -25,8 +26,8 @@ function describe(app: LabApp): unknown[] {
   const shown = (id: string) => byId(id).textContent?.trim() ?? "";
   const title = inLesson(packText(pack, pack.manifest.titleKey, lang));
   if (app.building) {
-    const results = shown("bResults").slice(0, resultsLength);
-    return [title, ...[shown("flowHint"), app.said.text, results].filter(text => text !== "")];
+    const results = app.classroom.answersHidden ? "" : shown("bResults").slice(0, resultsLength);
+    return [title, ...[shown("flowHint"), app.status.text, results].filter(text => text !== "")];
   }
   const state = app.runState();
   const sentences: unknown[] = [title, shown("flowHint"), labText(lang, `state_${state}`)];

@@ -30,7 +30,7 @@ export interface SheetHost {
   partSelected(): void;
 }
 
-/** The panel beside the stage: its tabs, the marks of what is new in them, and what an empty one says. */
+/** The panel beside the stage: its tabs, their marks for new content, and the notes in empty tabs. */
 export class LessonSheet {
   private readonly host: SheetHost;
   private readonly tabs: TabListHandle;
@@ -39,7 +39,7 @@ export class LessonSheet {
   private readonly ownToggle = new Set<string>();
   private current: SheetTab = "task";
   private building = false;
-  /** What the learner has scrolled: the panel's content, or on a small screen in class all of it. */
+  /** Elements that the learner has scrolled. */
   private readonly scrolled = new Set<EventTarget | null>();
   private readonly tabsFit = new ResizeObserver(fitTabs);
   private labels = "";

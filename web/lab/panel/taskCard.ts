@@ -7,6 +7,7 @@ import {
 } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { autonymOf, primaryLanguage, pseudoLocales } from "../../i18n/languageTags.ts";
+import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { markContentTexts } from "../../i18n/textCatalog.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
 import { lessonSummary, measurementRows } from "../../tools/texts/lessonTexts.ts";
@@ -38,7 +39,10 @@ export function renderTaskCard(app: LabApp): void {
     byId("goals"),
   );
   render(
-    steps.map(step => html`<li><b>${step.title}</b> ${step.text}</li>`),
+    steps.map(
+      (step, i) =>
+        html`<li data-n=${formatPlainNumber(i + 1)}><b>${step.title}</b> ${step.text}</li>`,
+    ),
     byId("steps"),
   );
   setHidden(byId("goalsCard"), goals.length === 0);
@@ -73,8 +77,10 @@ function renderDirection(app: LabApp): void {
   const button = byId("lessonDir");
   const entry = app.entryNow();
   const group = entry?.group;
-  setHidden(button, group === undefined);
-  if (!entry || group === undefined) return;
+  // a framed page has no library to lead to
+  const shown = group !== undefined && !app.preview;
+  setHidden(button, !shown);
+  if (!entry || !shown) return;
   const others = catalog.filter(other => other.group === group);
   const dir = labText(lang, `grp_${group}`);
   const place = { dir, n: others.indexOf(entry) + 1, total: others.length };
@@ -94,7 +100,7 @@ function renderTranslation(app: LabApp, locale: string): void {
   setText(byId("lessonTranslation"), text);
 }
 
-/** Lets the page tell which texts are the lesson's, so that they are read aloud in its language. */
+/** Registers the lesson's texts, so that they are read aloud in its language. */
 function markLessonTexts(pack: LessonPack, lang: string): void {
   const pairs: [text: string, lang: string][] = [];
   for (const key of new Set([...pack.locales.values()].flatMap(texts => [...texts.keys()]))) {

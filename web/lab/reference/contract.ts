@@ -1,6 +1,6 @@
 export type { ReferenceView } from "../../tools/editing/referenceView.ts";
 
-/** What a diagram of a lesson's own circuit asks of its page. */
+/** The page, as a diagram of a lesson's own circuit sees it. */
 export interface ReferenceHost {
   lang(): string;
   params(): Readonly<Record<string, number>>;

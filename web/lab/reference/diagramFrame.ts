@@ -10,7 +10,9 @@ export function diagramArea(): HTMLElement {
   return area;
 }
 
-/** What the diagrams of lessons' own circuits have in common on the page. */
+/**
+ * The base of the diagrams of lessons' own circuits: their place on the page, and their drawing.
+ */
 export abstract class DiagramFrame<Board extends BoardView> {
   readonly reference = true;
   editor: Board | undefined;

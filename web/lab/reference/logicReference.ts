@@ -89,7 +89,7 @@ export class LogicReferenceView extends DiagramFrame<LogicBoardView> implements 
     this.drawn = { tick, state, report };
     const value = (signal: string) => logicSignalValue(logic, report, signal);
     if (state === "idle") {
-      // before the run only the switches show how they are set; what follows is for it to tell
+      // before a run only the switches' positions are shown, not the signals
       for (const part of this.scheme.design.parts) part.initial = value(part.id) === 1 ? 1 : 0;
     }
     editor.setSignals(

@@ -8,7 +8,7 @@ import {
 /** A point of the scene seen from above: x to the right and z down the page, in metres. */
 export type PlanPoint = readonly [x: number, y: number];
 
-/** What a visual of the scene is on the plan. */
+/** A visual of the scene, seen from above. */
 export interface PlanSegment {
   c: PlanPoint;
   /** The direction of its long side, when it has one. */

@@ -11,11 +11,13 @@ export interface LabelLine {
 export interface Label {
   /** The name first, and what matters most last. */
   lines: readonly LabelLine[];
+  /** A line like the one that a run will add; the label keeps its place then. */
+  awaited?: LabelLine | undefined;
   /** Where a label of this size may stand, the best place first. */
   places(width: number, height: number): Box[];
   /** A label that stands right above or below this is centred. */
   middle?: number;
-  /** What the label counts as a pixel, in board units. */
+  /** The size of a pixel in board units. */
   px: number;
 }
 
@@ -36,7 +38,10 @@ export function placeLabels(
   room: Box,
   fontFamily: string,
 ): PlacedLabel[] {
-  const longestFirst = [...labels].sort((a, b) => b.lines.length - a.lines.length);
+  const letters = ({ lines }: Label) => Math.max(...lines.map(({ text }) => text.length));
+  const longestFirst = [...labels].sort(
+    (a, b) => lineCount(b) - lineCount(a) || letters(b) - letters(a),
+  );
   let placed: PlacedLabel[] = [];
   for (const most of [3, 2, 1]) {
     const occupied = [...taken];
@@ -44,17 +49,21 @@ export function placeLabels(
     placed = longestFirst.map(label => {
       const { px, places } = label;
       const lines = label.lines.filter((_, i, all) => i === 0 || i > all.length - most);
-      const width = Math.max(...lines.map(line => textWidth(line, fontFamily)));
-      const boxes = places(width * px, lines.length * lineHeight * px);
-      const box = boxes[chooseLabelBox(boxes, occupied, room)]!;
-      free &&= isFree(box, occupied, room);
-      occupied.push(box);
-      return { ...label, lines, box };
+      const widest = most === 3 && label.awaited ? [...lines, label.awaited] : lines;
+      const width = Math.max(...widest.map(line => textWidth(line, fontFamily)));
+      const placesFor = (count: number) => places(width * px, count * lineHeight * px);
+      const boxes = placesFor(Math.min(most, lineCount(label)));
+      const place = chooseLabelBox(boxes, occupied, room);
+      free &&= isFree(boxes[place]!, occupied, room);
+      occupied.push(boxes[place]!);
+      return { ...label, lines, box: placesFor(lines.length)[place]! };
     });
     if (free) break;
   }
   return placed;
 }
+
+const lineCount = ({ lines, awaited }: Label) => lines.length + (awaited ? 1 : 0);
 
 let ruler: CanvasRenderingContext2D | null | undefined;
 

@@ -14,14 +14,14 @@ import {
 } from "./schematicLabels.ts";
 import { type Cell, extent } from "./wireRouting.ts";
 
-/** What a diagram shows of a run, by the ids of the circuit. */
+/** The values of a run that a diagram shows, by the ids of the circuit. */
 export interface SchematicRunValues {
   /** Volts. */
   nodes: ReadonlyMap<string, number>;
   components: ReadonlyMap<string, { current: number; power: number }>;
 }
 
-/** What a diagram asks of its owner each time it is drawn. */
+/** A diagram calls these each time it is drawn. */
 export interface SchematicHooks {
   name(kind: "part" | "node", id: string): string;
   /** The part's own value, such as its resistance; empty when it has none. */
@@ -121,7 +121,7 @@ export class SchematicView extends BoardView {
     const scale = this.pxPerUnit();
     const growth = Math.min(Math.max(scale / usualScale, 1), 1.5);
     this.root.style.setProperty("--line-scale", growth.toFixed(2));
-    const px = growth / scale; // what labels and lines count as a pixel, in board units
+    const px = growth / scale; // the size of a pixel in board units, for labels and lines
     const { parts, wires, dots } = this.layout;
     const runs = wires.flatMap(({ net, runs }) =>
       runs.map(run => ({
@@ -134,6 +134,7 @@ export class SchematicView extends BoardView {
     );
     taken.push(...parts.filter(({ body }) => body).map(bodyBox));
     const arrows = parts.flatMap(part => this.arrow(part, px) ?? []);
+    // an arrow has its room before the run, or labels would make way for it at Start
     taken.push(...arrows.map(({ x, y, reach }) => grown({ x0: x, y0: y, x1: x, y1: y }, reach)));
     const labels = [
       ...this.hooks.measuredNodes().flatMap(id => this.nodeLabel(id, px) ?? []),
@@ -145,7 +146,7 @@ export class SchematicView extends BoardView {
         ${runs.map(({ net, at: [x1, y1, x2, y2] }) => svg`<line class="s-wire" data-net=${net} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`)}
         ${parts.map(part => this.part(part))}
         ${dots.map(([x, y]) => svg`<circle class="s-dot" cx=${x * unit} cy=${y * unit} r=${Math.max(0.1, 3.5 * px)} />`)}
-        ${arrows.map(({ path }) => svg`<path class="s-arrow answer" d=${path} />`)}
+        ${arrows.filter(({ flows }) => flows).map(({ path }) => svg`<path class="s-arrow answer" d=${path} />`)}
         ${placeLabels(labels, taken, this.room(px), getComputedStyle(this.root).fontFamily).map(drawLabel)}`,
       this.layers.get("diagram")!,
     );
@@ -181,12 +182,13 @@ export class SchematicView extends BoardView {
   /** The direction of the current through a part, on the longer of its leads. */
   private arrow(part: SchematicPart, px: number) {
     const current = this.run?.components.get(part.id)?.current ?? 0;
-    if (Math.abs(current) <= noCurrent || !this.isNamed(part)) return undefined;
+    if (!this.isNamed(part)) return undefined;
+    const flows = Math.abs(current) > noCurrent;
     const { x, y, half } = placeOf(part);
     const { axis, ends, type, body } = part;
     const along = axis === "h" ? 0 : 1;
     // inside a source the current goes from the second port to the first
-    const onwards = current > 0 === (type !== "voltage-source");
+    const onwards = (!flows || current > 0) === (type !== "voltage-source");
     const way = Math.sign(ends[1][along] - ends[0][along]) * (onwards ? 1 : -1);
     const [before, after] = body ? body.map(end => this.leadFrom(part, end) * unit) : [0, 0];
     const [ahead, behind] = way > 0 ? [after!, before!] : [before!, after!];
@@ -199,7 +201,7 @@ export class SchematicView extends BoardView {
       [-long, wide],
       [-long, -wide],
     ].map(([u = 0, v = 0]) => (axis === "h" ? `${cx + u} ${cy + v}` : `${cx + v} ${cy + u}`));
-    return { x: cx, y: cy, reach: 7 * px, path: `M${corners.join("L")}Z` };
+    return { flows, x: cx, y: cy, reach: 7 * px, path: `M${corners.join("L")}Z` };
   }
 
   /** How many cells of straight wire lead away from an end of a symbol, up to the next junction. */
@@ -231,11 +233,12 @@ export class SchematicView extends BoardView {
     const value = part.type === "wire" ? "" : this.hooks.value(part);
     if (value !== "") lines.push({ text: value, cls: "s-value" });
     const result = this.run?.components.get(part.id);
-    if (result) {
-      const text = this.hooks.quantity(Math.abs(result.current), "A");
-      lines.push({ text, cls: "s-result answer" });
-    }
+    if (result) lines.push(this.resultLine(result.current));
     return lines;
+  }
+
+  private resultLine(current: number): LabelLine {
+    return { text: this.hooks.quantity(Math.abs(current), "A"), cls: "s-result answer" };
   }
 
   private partLabel(part: SchematicPart, px: number): Label | undefined {
@@ -243,7 +246,8 @@ export class SchematicView extends BoardView {
     if (lines.length === 0) return undefined;
     const { x, y, half } = placeOf(part);
     const spot = { x, y, half, aside: reachOf(part) + labelGap, axis: part.axis };
-    return { lines, middle: x, places: (w, h) => placesBesidePart(spot, w, h), px };
+    const awaited = this.run ? undefined : this.resultLine(0.888);
+    return { lines, awaited, middle: x, places: (w, h) => placesBesidePart(spot, w, h), px };
   }
 
   private nodeLabel(id: string, px: number): Label | undefined {
@@ -265,7 +269,7 @@ function placeOf({ ends, body = ends }: SchematicPart) {
   return { x: ((ax + bx) / 2) * unit, y: ((ay + by) / 2) * unit, half: half * unit };
 }
 
-/** What a symbol takes on either side of its middle line, in board units. */
+/** How far a symbol reaches on either side of its middle line, in board units. */
 const reachOf = ({ type, look }: SchematicPart) =>
   type === "wire" ? 0 : type === "resistor" && look === "plain" ? 0.3 : 0.8;
 

@@ -216,7 +216,10 @@ export class WireGrid {
     return line.filter(cell => touches.has(this.number(cell)));
   }
 
-  /** What remains to be drawn of each net: its wires, and the cells where three or more meet. */
+  /**
+   * Returns each net's wires, without stretches drawn twice, and the cells where three or more
+   * meet.
+   */
   drawing(): { net: string; runs: Run[]; junctions: Cell[] }[] {
     return [...this.nets].map(([net, { edges }]) => ({
       net,

@@ -24,7 +24,7 @@ export function inBoth(word: (language: LessonLanguage) => string): LabelPair {
   return bilingual(word("en"), word("ru"));
 }
 
-/** What the author wrote in that language, without blanks around it; empty where nothing is. */
+/** The author's text in that language, without blanks around it; empty where there is none. */
 export function writtenText(text: BilingualText | undefined, language: LessonLanguage): string {
   return text?.[language]?.trim() ?? "";
 }

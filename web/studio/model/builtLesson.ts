@@ -1,7 +1,8 @@
-import { type ParamRef, throughBinding } from "../../../core/src/documents/common.ts";
+import type { ParamRef } from "../../../core/src/documents/common.ts";
 import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
 import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import type { FreeValue } from "./adjusting.ts";
 import { type BilingualText, bilingual, type LabelPair } from "./bilingual.ts";
 import type { ChallengeCheck, DraftCheck } from "./check.ts";
 import { type CaseTolerance, type DraftCase, draftLimits, type ValueSetting } from "./draft.ts";
@@ -22,14 +23,15 @@ import {
   settingRange,
   timeStop,
 } from "./subject.ts";
+import { presentTies } from "./ties.ts";
 
-// What lessons have in common whose subject the author builds from parts, and whose learners may
+// The common part of lessons whose subject the author builds from parts, and whose learners may
 // get a builder of their own.
 
 /** Names one of the subject's numbers. */
 export interface BuiltTarget {
   obj: string;
-  /** The part; empty for what there is once. */
+  /** The part's id; empty for a number that belongs to no part. */
   id: string;
   field: string;
 }
@@ -40,6 +42,11 @@ export interface BuiltLesson<
 > extends ExperimentTexts {
   params: (ValueSetting<Control> & { target: Target })[];
   measures: { label: BilingualText }[];
+  /**
+   * The parameters that an opened pack's notes use, for the time when learners can't set them any
+   * more.
+   */
+  noteParams?: (ValueSetting<Control> & { target: Target; id?: string })[];
   /** Seconds. */
   run: number;
   cases: DraftCase[];
@@ -87,15 +94,15 @@ export interface TunableValue<Target extends BuiltTarget> {
   readonly unit: string;
   readonly value: number;
   readonly label: LabelPair;
-  /** What the number may be at all. */
+  /** The limits of the number in any lesson. */
   readonly bounds: readonly [lowest: number, highest: number];
   /** Its own two positions, where a switch sets it. */
   readonly positions?: Pick<AdjustableValue, "states" | "switchStep">;
 }
 
-/** What one of the lesson's measures measures, if the design still has it. */
+/** The thing that one of the lesson's measures reads, if the design still has it. */
 export interface MeasuredPart {
-  /** What an issue calls it. */
+  /** Its name in issues. */
   readonly name: string;
   readonly measurement?: Omit<Measurement, "labelKey">;
   readonly label: LabelPair;
@@ -119,13 +126,13 @@ const longestRun = 600;
 
 type Report = LessonCompiler["report"];
 
-/** The tied numbers that still are what the value makes them. */
-function heldTies(tunables: readonly TunableValue<BuiltTarget>[], { value, numbers }: Ties) {
-  return numbers.filter(({ number, ...binding }) => {
-    const own = throughBinding({ $param: "", ...binding }, value);
-    const held = tunables.find(({ id }) => id === number)?.value ?? Number.NaN;
-    return Math.abs(held - own) <= 1e-9 * Math.max(1, Math.abs(own));
+/** The ties as the author has left them; numbers that are gone no longer count. */
+function tiesNow(tunables: readonly TunableValue<BuiltTarget>[], { value, numbers }: Ties) {
+  const present = numbers.flatMap(({ number, ...binding }) => {
+    const held = tunables.find(({ id }) => id === number)?.value;
+    return held === undefined ? [] : [{ number, held, binding }];
   });
+  return presentTies(value, present);
 }
 
 /** The lesson's numbers under the ids of an opened pack's parameters, and the values behind ties. */
@@ -135,8 +142,10 @@ export function tunedValues<Target extends BuiltTarget>(
 ): TunableValue<Target | TiedTarget>[] {
   const named = new Map(params.map(({ target, id }) => [targetKey(target), id]));
   const tied = params.flatMap(({ target, id = "", ties }) => {
-    if (!ties || heldTies(tunables, ties).length === 0) return [];
-    const { unit, value } = ties;
+    if (!ties) return [];
+    const { value, numbers } = tiesNow(tunables, ties);
+    if (numbers.length === 0) return [];
+    const { unit } = ties;
     const bounds = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
     return [{ target: target as TiedTarget, id, unit, value, label: bilingual(id, id), bounds }];
   });
@@ -147,14 +156,14 @@ export function tunedValues<Target extends BuiltTarget>(
   return [...own, ...tied];
 }
 
-/** What sets the lesson's numbers, by the id that each has by itself. */
+/** The parameters that set the lesson's numbers, by the id that each number has by itself. */
 export function boundNumbers(
   tunables: readonly TunableValue<BuiltTarget>[],
   params: readonly TunedParam<BuiltTarget>[],
 ): Map<string, ParamRef> {
   const bound = params.flatMap(({ target, id, ties }): [string, ParamRef][] => {
     if (ties) {
-      return heldTies(tunables, ties).map(({ number, ...binding }) => [
+      return tiesNow(tunables, ties).numbers.map(({ number, binding }) => [
         number,
         { $param: id ?? "", ...binding },
       ]);
@@ -204,11 +213,40 @@ function positionsOf(
   return { ...positions, states };
 }
 
+/** The lesson as it was when its notes were written. */
+export const withNoteParams = <Param, Lesson extends { params: Param[]; noteParams?: Param[] }>(
+  lesson: Lesson,
+): Lesson => ({ ...lesson, params: [...(lesson.noteParams ?? []), ...lesson.params] });
+
+/** The number that a parameter of that id sets, or would set. */
+export const numberOfParam = (
+  { tunables }: Pick<BuiltSubject, "tunables">,
+  param: string,
+): number | undefined => tunables.find(({ id }) => id === param)?.value;
+
 export function tunableOf<Target extends BuiltTarget>(
   tunables: readonly TunableValue<Target>[],
   target: BuiltTarget,
 ): TunableValue<Target> | undefined {
   return tunables.find(tunable => targetKey(tunable.target) === targetKey(target));
+}
+
+/** The numbers that learners can't set yet; `settingOf` says how they would set one. */
+export function freeNumbers<Target extends BuiltTarget, Setting extends ValueSetting<string>>(
+  params: (Setting & { target: Target | TiedTarget })[],
+  tunables: readonly TunableValue<Target>[],
+  settingOf: (tunable: TunableValue<Target>) => Setting,
+): FreeValue[] {
+  const set = new Set(params.map(({ target }) => targetKey(target)));
+  return tunables
+    .filter(({ target }) => !set.has(targetKey(target)))
+    .map(tunable => {
+      const { target, label, unit, value } = tunable;
+      const adjust = () => {
+        params.push({ target, ...settingOf(tunable) });
+      };
+      return { key: targetKey(target), label, unit, value, adjust };
+    });
 }
 
 export function lessonSubject(subject: BuiltSubject): LessonSubject {
@@ -356,6 +394,16 @@ export function openChallengeTexts(
   return { id, title: title!, text: text!, hint: hint! };
 }
 
+/** The operation that would allow what is refused first, if one alone does. */
+export function lackingOperation<Operation extends string>(
+  [refused]: readonly string[],
+  operations: readonly Operation[],
+  problemsWith: (allowed: Operation) => readonly string[],
+): Operation | undefined {
+  if (refused === undefined) return undefined;
+  return operations.find(operation => !problemsWith(operation).includes(refused));
+}
+
 /** Keeps the result of a challenge's trial and reports what keeps learners from their task. */
 export function addChallengeCheck(
   result: ChallengeCheck,
@@ -363,13 +411,16 @@ export function addChallengeCheck(
   refusal: string,
   check: DraftCheck,
 ): void {
-  const { solved, error, editProblems, startMeets } = result;
+  const { solved, error, reason, editProblems, lacks, startMeets } = result;
   const n = index + 1;
   const where = editor("solution", index);
-  if (error !== null) check.error(refusal, where, { n, detail: error });
+  if (error !== null) check.error(refusal, where, { n, detail: error, ...reason });
   else if (!solved) check.error("dsolution_fails", where, { n });
   const [detail] = editProblems;
-  if (detail !== undefined) check.error("dsolution_not_allowed", where, { n, detail });
+  if (detail !== undefined) {
+    const operation = lacks === undefined ? {} : { operation: lacks };
+    check.error("dsolution_not_allowed", where, { n, detail, ...operation });
+  }
   if (startMeets) check.error("dchallenge_already_solved", editor("goals", index), { n });
   check.challenges.push(result);
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { loadPack } from "../../../core/src/packs/loadPack.ts";
 import { checkDraft } from "./check.ts";
 import type { StudioDraft } from "./draft.ts";
-import { IssueVisibility, placeKey } from "./issueVisibility.ts";
+import { IssueVisibility, placeKey, placeOfKey } from "./issueVisibility.ts";
 import { newDraft } from "./kinds.ts";
 import { openPackAsDraft } from "./opening.ts";
 import { checkedPackSummary } from "./packSummary.ts";
@@ -30,6 +30,27 @@ test("a new lesson is told what it lacks", () => {
     ["advice", "no_goals", "goals::", undefined],
     ["advice", "no_challenges", "challenges::", undefined],
   ]);
+});
+
+test("cases run before all texts are written", () => {
+  const { cases } = checkDraft(
+    slopeDraft(setup => {
+      setup.title = {};
+    }),
+    registry,
+  );
+  expect(cases[0]?.rows.map(({ ok }) => ok)).toEqual([true, true]);
+});
+
+test("a place is found by its name", () => {
+  for (const place of [
+    { section: "info" },
+    { section: "goals", index: 0 },
+    { section: "design", field: "name_sig.lamp" },
+    { section: "tasks", index: 2, field: "title" },
+  ] as const) {
+    expect(placeOfKey(placeKey(place))).toEqual(place);
+  }
 });
 
 const task = (id: string): StudioDraft["tasks"][0] => ({

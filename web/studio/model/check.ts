@@ -1,11 +1,14 @@
 import type { LogicTrialFailure } from "../../../core/src/builders/logic/challenge.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { PackFile } from "../../../core/src/packs/archiveWriter.ts";
-import { checkPack, type PackCheckReport } from "../../../core/src/packs/check.ts";
+import { checkPackSteps, type PackCheckReport } from "../../../core/src/packs/check.ts";
 import { activeStart } from "../../../core/src/packs/contentSafety.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../core/src/run/expressions.ts";
+import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { type BilingualText, isLessonLanguage } from "./bilingual.ts";
 import {
   asPack,
@@ -14,12 +17,13 @@ import {
   describeEngines,
   type EngineInfo,
 } from "./compiler.ts";
-import { draftLimits, licenseTable, type StudioDraft } from "./draft.ts";
+import { type DraftCase, draftLimits, licenseTable, type StudioDraft } from "./draft.ts";
 import { conditionsToExpression } from "./goals.ts";
+import { issueCategory } from "./issueCategories.ts";
 import type { CheckIssue, IssuePlace, IssueValues, StudioSection } from "./issues.ts";
 import { kindOf } from "./kinds.ts";
 import type { TextFiller } from "./localeCollector.ts";
-import { writeLesson } from "./packWriter.ts";
+import { isSeen, writeLessonSteps } from "./packWriter.ts";
 import { CaseRunner } from "./runs.ts";
 import { type CaseTable, caseTable } from "./subject.ts";
 import { defaultPackId, lessonIdPattern, versionPattern } from "./values.ts";
@@ -37,7 +41,7 @@ export interface CheckReport {
   readonly generated: CompiledLesson;
   /** The pack, once nothing is wrong with it. */
   readonly bytes: Uint8Array | null;
-  /** What the check of packs said about it. */
+  /** The report of the check that every pack has to pass. */
   readonly inspect: PackCheckReport | null;
 }
 
@@ -46,10 +50,14 @@ export interface ChallengeCheck {
   readonly id: string;
   readonly title: BilingualText;
   readonly solved: boolean;
-  /** What the solution does that learners may not. */
+  /** Changes of the solution that learners aren't allowed to make. */
   readonly editProblems: readonly string[];
+  /** The operations that learners lack for the first of them, if nothing else is wrong. */
+  readonly lacks?: string | undefined;
   /** Why the solution couldn't be tried. */
   readonly error: string | null;
+  /** The same as the learners' builder tells it, where it does. */
+  readonly reason?: IssueValues;
   /** The learner has nothing left to do. */
   readonly startMeets: boolean;
   /** The examples that meet the challenge, where examples prove it and not a solution. */
@@ -67,6 +75,8 @@ export interface ExampleCheck {
   readonly id: string;
   readonly ok: boolean;
   readonly problem: string | null;
+  /** The same as the learners' builder tells it, where it does. */
+  readonly reason?: IssueValues;
   readonly metrics: Readonly<Record<string, number>> | null;
   /** The challenges that it meets. */
   readonly solves: readonly string[];
@@ -86,7 +96,7 @@ export interface CaseRow {
   readonly ok: boolean | null;
 }
 
-/** What a draft's check has found so far, and what the kinds need to go on with it. */
+/** The findings of a draft's check so far, and the things that the kinds need to continue it. */
 export class DraftCheck {
   readonly compiled: CompiledLesson;
   /** The compiled documents as a pack that runs; null while the lesson has no subject. */
@@ -117,6 +127,11 @@ export class DraftCheck {
     this.issues.push({ level, code, where, ...(vars ? { vars } : {}) });
   }
 
+  /** Whether an error was found in the section that keeps the lesson from running. */
+  hasFaults(section: StudioSection): boolean {
+    return this.issues.some(issue => issue.where.section === section && stopsRuns(issue));
+  }
+
   /** Whether an error was found, in that section where one is named. */
   hasErrors(section?: StudioSection): boolean {
     return this.issues.some(
@@ -139,21 +154,43 @@ export function checkDraft(
   draft: StudioDraft,
   registry: EngineRegistry,
   sourceFiles: ReadonlyMap<string, PackFile> = new Map(),
-  { fill }: CheckOptions = {},
+  options: CheckOptions = {},
 ): CheckReport {
+  return finish(checkDraftSteps(draft, registry, sourceFiles, options));
+}
+
+/** The same check with a pause after each piece of work, for a page that must answer meanwhile. */
+export function* checkDraftSteps(
+  draft: StudioDraft,
+  registry: EngineRegistry,
+  sourceFiles: ReadonlyMap<string, PackFile> = new Map(),
+  { fill }: CheckOptions = {},
+): Steps<CheckReport> {
   const engines = describeEngines(registry);
+  const { prepare, check: checkKind } = kindOf(draft);
+  if (prepare) yield* prepare(draft);
   const compiled = compileLesson(draft, engines, fill ? { fill } : {});
   const check = new DraftCheck(compiled, registry, engines.get(draft.engine));
+  yield;
   for (const { code, where, vars } of compiled.problems) check.error(code, where, vars);
   for (const { lang, where } of compiled.missing) {
     check.error("text_missing", where, { lang: lang.toUpperCase() });
   }
   checkInformation(draft, check);
-  kindOf(draft).check?.(draft, check);
-  const { cases, taskCases } = checkCases(draft, check);
-  const { bytes, inspect } = makePack(draft, check, sourceFiles);
+  yield;
   const { issues, challenges, examples } = check;
-  return { issues, challenges, examples, cases, taskCases, generated: compiled, bytes, inspect };
+  const found = { issues, challenges, examples, generated: compiled };
+  try {
+    if (checkKind) yield* checkKind(draft, check);
+    yield;
+    const runs = yield* checkCases(draft, check);
+    return { ...found, ...runs, ...(yield* makePack(draft, check, sourceFiles)) };
+  } catch (thrown) {
+    // a damaged draft must stay open, or its author could never mend it
+    const code = thrown instanceof VornError ? thrown.code : "CHECK_FAILED";
+    check.error("inspect_failed", { section: "export" }, { code, detail: messageOf(thrown) });
+    return { ...found, cases: [], taskCases: new Map(), bytes: null, inspect: null };
+  }
 }
 
 function checkInformation(draft: StudioDraft, check: DraftCheck): void {
@@ -204,16 +241,16 @@ function checkTexts(check: DraftCheck): void {
   }
 }
 
-/** What the form and the check see of the draft's cases; null while there is no experiment. */
+/** The draft's cases as the form and the check use them; null while there is no experiment. */
 export function caseTableOf(draft: StudioDraft): CaseTable | null {
   const subject = draft.passthrough ? null : kindOf(draft).subject(draft);
   return subject && caseTable(subject);
 }
 
-function checkCases(
+function* checkCases(
   draft: StudioDraft,
   check: DraftCheck,
-): Pick<CheckReport, "cases" | "taskCases"> {
+): Steps<Pick<CheckReport, "cases" | "taskCases">> {
   const table = caseTableOf(draft);
   const taskCases = new Map<string, string[]>();
   if (!table || !check.pack) return { cases: [], taskCases };
@@ -233,7 +270,11 @@ function checkCases(
   const { measurements } = check.pack.experiment;
   const runner = new CaseRunner(check.pack, check.registry, !kindOf(draft).longRuns);
 
-  const outcomes = cases.map(({ id, values, expected, tolerances }, index) => {
+  const outcomes: (Pick<DraftCase, "values"> & {
+    run: CaseRun;
+    measured: MeasurementValues | null;
+  })[] = [];
+  for (const [index, { id, values, expected, tolerances }] of cases.entries()) {
     const where = { section: "experiment", field: "cases", index } as const;
     const n = index + 1;
     const set = params.filter(param => Object.hasOwn(values, param.id));
@@ -244,7 +285,7 @@ function checkCases(
         check.error("case_value_range", where, { n, param });
       }
     }
-    const { measured, error } = runner.run(
+    const { measured, error } = yield* runner.run(
       Object.fromEntries(set.map(({ id }) => [id, values[id]!])),
     );
     if (error !== null) check.error("case_run_failed", where, { n, detail: error });
@@ -259,8 +300,9 @@ function checkCases(
           return { measure, expected: wanted, measured: value, ok };
         })
       : [];
-    return { run: { id, rows, error }, values, measured };
-  });
+    outcomes.push({ run: { id, rows, error }, values, measured });
+    yield;
+  }
 
   const defaults = Object.fromEntries(params.map(({ id, def }) => [id, def]));
   draft.tasks.forEach(({ id, conditions }, index) => {
@@ -282,33 +324,40 @@ function checkCases(
   return { cases: outcomes.map(({ run }) => run), taskCases };
 }
 
+/** Results change neither with the texts nor with what learners may set. */
+const stopsRuns = ({ level, code }: CheckIssue): boolean =>
+  level === "error" && issueCategory(code) !== "texts" && code !== "exp_no_params";
+
 /** A broken subject gives one clear issue instead of a failed run for every case. */
 function canRun({ compiled, issues }: DraftCheck): boolean {
   if (compiled.circuit) return true;
-  return !issues.some(({ level, code, where: { section, field } }) => {
-    if (level !== "error") return false;
-    if (section === "setup") return code !== "exp_no_params";
-    return section === "design" || (section === "experiment" && field !== "cases");
+  return !issues.some(issue => {
+    const { section, field } = issue.where;
+    const isSubject = ["setup", "design"].includes(section);
+    return stopsRuns(issue) && (isSubject || (section === "experiment" && field !== "cases"));
   });
 }
 
-function makePack(
+function* makePack(
   draft: StudioDraft,
   check: DraftCheck,
   sourceFiles: ReadonlyMap<string, PackFile>,
-): Pick<CheckReport, "bytes" | "inspect"> {
+): Steps<Pick<CheckReport, "bytes" | "inspect">> {
   const nothing = { bytes: null, inspect: null };
   if (check.hasErrors()) return nothing;
   const where = { section: "export" } as const;
   const kept = new Map<string, PackFile>();
-  for (const { path } of draft.info.files ?? []) {
+  const { broughtScene } = check.compiled;
+  const files = (draft.info.files ?? []).filter(({ role }) => broughtScene || !isSeen(role));
+  for (const { path } of files) {
     const file = sourceFiles.get(path);
     if (file) kept.set(path, file);
     else check.error("asset_missing", where, { path });
   }
   if (check.hasErrors()) return nothing;
-  const bytes = writeLesson(check.compiled, kept);
-  const inspect = checkPack(bytes, check.registry);
+  const bytes = yield* writeLessonSteps(check.compiled, kept);
+  yield;
+  const inspect = yield* checkPackSteps(bytes, check.registry);
   if (inspect.ok) return { bytes, inspect };
   const { code = "?", message = "", where: place = "" } = inspect.error ?? {};
   check.error("inspect_failed", where, { code, detail: `${message} (${place})` });

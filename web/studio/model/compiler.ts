@@ -26,6 +26,8 @@ export interface CompiledLesson
   readonly manifest: Omit<PackManifest, "contents">;
   /** Null while the lesson has no subject that could be shown. */
   readonly scene: LessonPack["scene"] | null;
+  /** Whether the scene is one that an opened pack brought along, with its models and pictures. */
+  readonly broughtScene: boolean;
   readonly experiment: LessonPack["experiment"] | null;
   readonly lesson: LessonDocument;
   /** The text of the licence file. */
@@ -192,6 +194,7 @@ export function compileLesson(
   const compiled = {
     manifest,
     scene,
+    broughtScene: draft.passthrough !== null || scene !== (subject?.scene ?? null),
     experiment,
     ...documents,
     lesson,
@@ -204,7 +207,7 @@ export function compileLesson(
   const pack = draft.passthrough ? null : asPack(compiled);
   if (!pack) return compiled;
   const resources = neededResources(pack);
-  if (draft.backdrop && scene !== subject?.scene) {
+  if (draft.backdrop && compiled.broughtScene) {
     for (const name of ["maxTriangles", "maxTextureDimension", "estimatedPeakMemoryMB"] as const) {
       resources[name] = Math.max(resources[name], draft.backdrop.resources[name]);
     }
@@ -212,7 +215,7 @@ export function compileLesson(
   return { ...compiled, manifest: { ...manifest, resources } };
 }
 
-/** What a scene made for the draft would have to show. */
+/** The parts of the draft that its scene shows, as text. */
 export const shownBy = (draft: StudioDraft): string =>
   JSON.stringify(kindOf(draft).shows?.(draft) ?? null);
 

@@ -47,7 +47,7 @@ export interface StudioDraft {
   mech: SlopeSetup | null;
   tasks: DraftTask[];
   notes: DraftNote[];
-  /** What an opened pack computes for its notes. */
+  /** The values that an opened pack computes for its notes. */
   derived?: LessonDocument["derived"] & object;
   passthrough: PassthroughPart | null;
   /** How finely an opened pack computes, where it differs from other lessons of its kind. */
@@ -63,9 +63,9 @@ export interface StudioDraft {
 /** A scene that stays in place of the Studio's own until the author changes what it shows. */
 export interface Backdrop {
   scene: SceneDocument;
-  /** What it shows, as text. */
+  /** The parts of the draft that it shows, as text. */
   shows: string;
-  /** What its pack asks for; models and pictures can only be measured in their files. */
+  /** The pack's resource limits; models and pictures can only be measured in their files. */
   resources: PackResources;
 }
 
@@ -83,7 +83,7 @@ export interface DraftInfo {
   /** Empty for an id that follows the title. */
   id: string;
   tags: string[];
-  // what follows has no field in the Studio: it stays as an opened pack had it
+  // the following members have no field in the Studio and stay as an opened pack had them
   homepage?: string;
   playback?: PlaybackSpeed;
   files?: KeptFile[];
@@ -238,7 +238,7 @@ export interface PassthroughPart
   scene: SceneDocument;
   lesson: Omit<Partial<LessonDocument>, "schemaVersion">;
   strings: { [language in LessonLanguage]?: Record<string, string> };
-  /** What the pack asks of its engine. */
+  /** The engine's features that the pack needs. */
   features: string[];
   resources: PackResources;
   formatVersion: FormatVersion;
@@ -320,7 +320,7 @@ export function blankDraft(languages: readonly LessonLanguage[], engine: string)
   };
 }
 
-/** What a new circuit lesson offers its learners. */
+/** The palette of a new circuit lesson. */
 export function defaultPalette(): DraftPaletteEntry[] {
   const option = (value: number): ValueOption => ({ value, label: {} });
   const entry = { enabled: true, label: {}, hint: {}, mode: "options", closedByDefault: true };

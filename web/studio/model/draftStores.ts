@@ -7,7 +7,6 @@ import {
   toBase64,
 } from "../../platform/index.ts";
 import type { StudioDraft } from "./draft.ts";
-import { refuseUnfit, validateStoredDraft } from "./storedDraft.ts";
 
 /** A draft as it is kept on the device. */
 export interface DraftRecord {
@@ -35,6 +34,18 @@ export interface DraftStore {
   last(): Promise<string | null>;
 }
 
+export type DraftTests = typeof import("./storedDraft.ts");
+let tests: DraftTests | undefined;
+
+/**
+ * Fetches the tests of stored drafts, which bring all kinds of lessons along. Once they are there, a
+ * draft must be written without waiting: the page may be about to close.
+ */
+export async function loadTests(): Promise<DraftTests> {
+  tests = await import("./storedDraft.ts");
+  return tests;
+}
+
 export function newDraftUid(): string {
   const random = Math.floor(Math.random() * 1_000_000);
   return `d${Date.now().toString(36)}${random.toString(36)}`;
@@ -52,7 +63,7 @@ export class MemoryDraftStore implements DraftStore {
   private lastUid: string | null = null;
 
   async put(record: DraftRecord): Promise<void> {
-    refuseUnfit(record.draft);
+    (tests ?? (await loadTests())).refuseUnfit(record.draft);
     this.records.set(record.uid, structuredClone(record));
   }
 
@@ -84,7 +95,7 @@ const lastKey = "last";
 /** The drafts of a plain browser. */
 export class IndexedDbDraftStore implements DraftStore {
   async put(record: DraftRecord): Promise<void> {
-    refuseUnfit(record.draft);
+    (tests ?? (await loadTests())).refuseUnfit(record.draft);
     await transact(database, drafts, "readwrite", store => store.put(record));
   }
 
@@ -178,14 +189,15 @@ export class NativeDraftStore implements DraftStore {
   }
 
   async put(record: DraftRecord): Promise<void> {
-    refuseUnfit(record.draft);
+    (tests ?? (await loadTests())).refuseUnfit(record.draft);
     const row = encodeRecord(structuredClone(record));
     await this.run(content => {
       content.rows = [...content.rows.filter(({ uid }) => uid !== row.uid), row];
     }, true);
   }
 
-  get(uid: string): Promise<DraftRecord | null> {
+  async get(uid: string): Promise<DraftRecord | null> {
+    const { validateStoredDraft } = tests ?? (await loadTests());
     return this.run(({ rows }) => {
       const row = rows.find(row => row.uid === uid);
       if (!row) return null;

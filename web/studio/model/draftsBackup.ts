@@ -1,29 +1,45 @@
+import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
 import { fromBase64 } from "../../platform/index.ts";
-import { type DraftRecord, type DraftStore, encodeRecord } from "./draftStores.ts";
-import { UnfitDraft, validateStoredDraft } from "./storedDraft.ts";
+import {
+  type DraftRecord,
+  type DraftStore,
+  type DraftTests,
+  encodeRecord,
+  loadTests,
+} from "./draftStores.ts";
 
 const draftsBackupFormat = "vornalis-studio-drafts";
 /** Further drafts of a file are left alone, so no file is written with more. */
 const backupRecordLimit = 500;
-/** In bytes. A text can't be longer, so every backup that could be written can be read. */
-export const largestBackup = 2 ** 29;
+/** In bytes. No larger file is written, so every backup can be read again. */
+export const largestBackup = 2 ** 28;
 const draftUidPattern = /^[A-Za-z0-9_-]{1,80}$/;
 /** The base64 text of the largest pack that the Studio opens, 25 MiB. */
 const largestSource = 34_952_541;
 
 /** All drafts of the store as the text of one file. */
-export async function backupDrafts(store: DraftStore): Promise<{ text: string; count: number }> {
-  const drafts = [];
+export async function backupDrafts(
+  store: DraftStore,
+  largest = largestBackup,
+): Promise<{ text: string; count: number }> {
+  const drafts: string[] = [];
+  let size = 200; // of what stands around the drafts
   for (const { uid } of await store.list()) {
     const record = await store.get(uid);
-    if (record) drafts.push(encodeRecord(record));
+    if (!record) continue;
+    const text = JSON.stringify(encodeRecord(record));
+    size += encodeUtf8(text).length + 1;
+    if (size > largest) {
+      throw new Error("the drafts are too large for one file: delete some that you no longer need");
+    }
+    drafts.push(text);
   }
   if (drafts.length > backupRecordLimit) {
     throw new Error(`a backup holds at most ${backupRecordLimit} drafts`);
   }
   const exported = new Date().toISOString();
-  const text = JSON.stringify({ format: draftsBackupFormat, version: 1, exported, drafts });
-  return { text, count: drafts.length };
+  const head = JSON.stringify({ format: draftsBackupFormat, version: 1, exported });
+  return { text: `${head.slice(0, -1)},"drafts":[${drafts.join()}]}`, count: drafts.length };
 }
 
 export interface RestoreCounts {
@@ -39,10 +55,11 @@ export interface RestoreCounts {
  */
 export async function restoreDrafts(store: DraftStore, text: string): Promise<RestoreCounts> {
   const counts = { restored: 0, kept: 0, refused: 0 };
+  const tests = await loadTests();
   for (const entry of readBackup(text).slice(0, backupRecordLimit)) {
     try {
-      const record = readEntry(entry);
-      const local = await usableCopy(store, record.uid);
+      const record = readEntry(entry, tests);
+      const local = await usableCopy(store, record.uid, tests);
       if (local && local.updatedAt >= record.updatedAt) counts.kept++;
       else {
         await store.put(record);
@@ -69,7 +86,7 @@ function readBackup(text: string): unknown[] {
   return drafts;
 }
 
-function readEntry(entry: unknown): DraftRecord {
+function readEntry(entry: unknown, { validateStoredDraft }: DraftTests): DraftRecord {
   const { uid, title, updatedAt, draft, source } = entry as Record<string, unknown>;
   const known = typeof uid === "string" && draftUidPattern.test(uid);
   if (!known || typeof updatedAt !== "string" || updatedAt.length > 40) {
@@ -85,7 +102,11 @@ function readEntry(entry: unknown): DraftRecord {
 }
 
 /** The device's own copy; a damaged one is what a backup is there to replace. */
-async function usableCopy(store: DraftStore, uid: string): Promise<DraftRecord | null> {
+async function usableCopy(
+  store: DraftStore,
+  uid: string,
+  { UnfitDraft, validateStoredDraft }: DraftTests,
+): Promise<DraftRecord | null> {
   try {
     const record = await store.get(uid);
     if (record) validateStoredDraft(record.draft);

@@ -10,7 +10,7 @@ export interface EditorPackParts {
   readonly seconds?: number;
   /** Members of the lesson document: the task that an editor or a builder reads. */
   readonly lesson?: Omit<Partial<LessonDocument>, "schemaVersion">;
-  /** What the engine can do; builders offer no more than that. */
+  /** The engine's features; builders offer no more than these. */
   readonly features?: readonly string[];
   readonly resources?: Partial<LessonPack["manifest"]["resources"]>;
   readonly locales?: LessonPack["locales"];

@@ -21,7 +21,7 @@ export interface MetricSpec {
   unit: string;
   /** A flag is 0 or 1, a count a whole number. */
   kind: "value" | "count" | "flag";
-  /** What `approx` starts with. */
+  /** The tolerance of a new `approx` condition. */
   tol: number;
 }
 

@@ -12,7 +12,7 @@ import {
 } from "./draft.ts";
 import { conditionsFromExpression, conditionsToExpression } from "./goals.ts";
 import type { IssuePlace } from "./issues.ts";
-import type { LessonCompiler } from "./kinds.ts";
+import { kindOf, type LessonCompiler } from "./kinds.ts";
 import type { OpenedPack } from "./openedPack.ts";
 
 // The guide of an experiment: its tasks, whose success a run decides, and the notes around a run.
@@ -39,24 +39,46 @@ export function compileGuide(
   const names: GuideNames = {
     measures: new Set(measurements.map(({ id }) => id)),
     params: new Set(parameters.map(({ id }) => id)),
+    numberOf: id => kindOf(draft).numberOf(draft, id),
   };
   const values = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
     textValues(text, where, afterRun, names, compiler);
 
+  const computed = notes.some(({ kept }) => kept) ? settleDerived(derived, names) : [];
   const explanations = notes.map(({ id, when, text, kept }, index): Explanation => {
     const where = { section: "notes", field: "text", index } as const;
     const textKey = texts.add(`note.${id}`, text, where);
     if (!kept) return { id, phases: [when], textKey, ...values(text, where, when !== "setup") };
-    const { values: keptValues = {}, ...shown } = kept;
-    const expressions = Object.values(keptValues).map(({ expr }) => expr);
-    reportUnknown([...expressions, shown.when ?? 0], where, names, compiler);
+    const { values: keptValues = {}, when: condition, ...shown } = kept;
+    const isMoved = whenOf(kept) !== when;
+    const beforeRun = isMoved && when === "setup";
+    const settled = (expr: LessonExpression): LessonExpression => {
+      const { lost, measured, ...rest } = settle(expr, names, computed);
+      for (const name of lost) report("placeholder_gone", where, { name });
+      for (const name of beforeRun ? measured : [])
+        report("placeholder_before_run", where, { name });
+      return rest.expr;
+    };
+    const written = texts.langs.flatMap(language => placeholders(writtenText(text, language)));
+    const used = Object.entries(keptValues).filter(([name, { expr }]) => {
+      // nobody sees a number that the text doesn't name, so it may go when it can't be computed
+      const { lost, measured } = settle(expr, names, computed);
+      return written.includes(name) || (lost.length === 0 && !(beforeRun && measured.length > 0));
+    });
     const added = withoutNames(text, Object.keys(keptValues));
-    const all = { ...keptValues, ...values(added, where, when !== "setup").values };
-    return { id, ...shown, textKey, ...(Object.keys(all).length > 0 ? { values: all } : {}) };
+    const all = {
+      ...Object.fromEntries(used.map(([name, one]) => [name, { ...one, expr: settled(one.expr) }])),
+      ...values(added, where, when !== "setup").values,
+    };
+    return {
+      id,
+      ...shown,
+      ...(isMoved ? { phases: [when] } : {}),
+      ...(condition === undefined ? {} : { when: settled(condition) }),
+      textKey,
+      ...(Object.keys(all).length > 0 ? { values: all } : {}),
+    };
   });
-  const computed = notes.some(({ kept }) => kept) ? derived : [];
-  const expressions = computed.map(({ expr }) => expr);
-  reportUnknown(expressions, { section: "notes" }, names, compiler);
 
   const steps = tasks.map(({ title, text, conditions, success, hint }, index) => {
     const n = index + 1;
@@ -98,10 +120,11 @@ export function compileGuide(
   if (notes.length <= mostNotes && explanations.length > mostNotes) {
     report("too_many", { section: "notes" }, { max: mostNotes });
   }
+  const known = computed.flatMap(({ id, expr, lost }) => (lost.length === 0 ? [{ id, expr }] : []));
   return {
     steps,
     lesson: {
-      ...(computed.length > 0 ? { derived: computed } : {}),
+      ...(known.length > 0 ? { derived: known } : {}),
       ...(explanations.length > 0 ? { explanations } : {}),
     },
   };
@@ -110,6 +133,8 @@ export function compileGuide(
 interface GuideNames {
   readonly measures: ReadonlySet<string>;
   readonly params: ReadonlySet<string>;
+  /** The present number of a parameter that the experiment no longer has. */
+  numberOf(param: string): number | undefined;
 }
 
 /** Whether a condition's name is a measurement or a parameter of the experiment. */
@@ -149,22 +174,51 @@ function withoutNames(text: BilingualText, names: readonly string[]): BilingualT
   return Object.fromEntries(Object.entries(text).map(([language, one]) => [language, cut(one)]));
 }
 
-/** Reports what kept computations need and the experiment no longer has. */
-function reportUnknown(
-  expressions: readonly LessonExpression[],
-  where: IssuePlace,
-  { measures, params }: GuideNames,
-  { report }: LessonCompiler,
-): void {
-  const unknown = new Set<string>();
-  const walk = (node: LessonExpression): void => {
-    if (typeof node === "number") return;
-    if ("op" in node) node.args.forEach(walk);
-    else if ("measure" in node && !measures.has(node.measure)) unknown.add(node.measure);
-    else if ("param" in node && !params.has(node.param)) unknown.add(node.param);
+/** A kept computation as far as the experiment still allows it. */
+interface Settled {
+  readonly expr: LessonExpression;
+  /** The names that it uses and that the lesson no longer has. */
+  readonly lost: readonly string[];
+  /** The measurements that it needs. */
+  readonly measured: readonly string[];
+}
+
+/** Puts the present numbers in place of parameters that learners no longer set. */
+function settle(
+  expr: LessonExpression,
+  names: GuideNames,
+  computed: readonly (Settled & { id: string })[],
+): Settled {
+  const lost = new Set<string>();
+  const measured = new Set<string>();
+  const walk = (node: LessonExpression): LessonExpression => {
+    if (typeof node === "number") return node;
+    if ("op" in node) return { ...node, args: node.args.map(walk) };
+    if ("measure" in node) {
+      measured.add(node.measure);
+      if (!names.measures.has(node.measure)) lost.add(node.measure);
+    } else if ("param" in node && !names.params.has(node.param)) {
+      const number = names.numberOf(node.param);
+      if (number !== undefined) return number;
+      lost.add(node.param);
+    } else if ("derived" in node) {
+      const value = computed.find(({ id }) => id === node.derived);
+      for (const name of value?.lost ?? []) lost.add(name);
+      for (const name of value?.measured ?? []) measured.add(name);
+    }
+    return node;
   };
-  expressions.forEach(walk);
-  for (const name of unknown) report("placeholder_unknown", where, { name });
+  return { expr: walk(expr), lost: [...lost], measured: [...measured] };
+}
+
+/** Each value may use those before it. */
+function settleDerived(
+  derived: StudioDraft["derived"] & object,
+  names: GuideNames,
+): (Settled & { id: string })[] {
+  const settled: (Settled & { id: string })[] = [];
+  for (const { id, expr } of derived) settled.push({ id, ...settle(expr, names, settled) });
+  return settled;
 }
 
 const taskTitleKey = /^task\.(\d+)\.title$/;
@@ -199,6 +253,7 @@ export function openGuide(
   const names: GuideNames = {
     measures: new Set(experiment.measurements.map(({ id }) => id)),
     params: new Set(experiment.parameters.map(({ id }) => id)),
+    numberOf: () => undefined,
   };
   const notes: DraftNote[] = [];
   for (const { id, textKey, ...shown } of lesson?.explanations ?? []) {
@@ -218,6 +273,20 @@ export function openGuide(
   return { tasks, notes, ...(derived ? { derived: structuredClone(derived) } : {}) };
 }
 
+/** The one of the form's two choices that comes closest to an opened pack's phases. */
+const whenOf = ({ phases }: Pick<Explanation, "phases">): DraftNote["when"] =>
+  phases?.[0] === "finished" ? "finished" : "setup";
+
+/** The parameters that the notes of an opened pack compute with. */
+export function paramsInNotes({ notes, derived = [] }: StudioDraft): Set<string> {
+  const found = new Set<string>();
+  JSON.stringify([derived, notes.map(({ kept }) => kept)], (name, value) => {
+    if (name === "param") found.add(value);
+    return value;
+  });
+  return found;
+}
+
 function openNote(
   id: string,
   text: BilingualText,
@@ -225,7 +294,7 @@ function openNote(
   langs: readonly LessonLanguage[],
   { measures }: GuideNames,
 ): DraftNote {
-  const when = shown.phases?.[0] === "finished" ? "finished" : "setup";
+  const when = whenOf(shown);
   const first = langs[0] ? placeholders(writtenText(text, langs[0])) : [];
   const values = first.map(name => [
     name,

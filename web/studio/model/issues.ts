@@ -21,7 +21,7 @@ export interface IssuePlace {
   readonly index?: number;
 }
 
-/** What the `{names}` of an issue's text stand for. */
+/** The values for the `{names}` in an issue's text. */
 export type IssueValues = Readonly<Record<string, string | number>>;
 
 /** Something that compiling a draft could not make sense of. */

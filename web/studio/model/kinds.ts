@@ -1,4 +1,3 @@
-import type { DesignKind } from "../../../core/src/designs/kinds.ts";
 import type {
   ExperimentDeterminism,
   ExperimentDocument,
@@ -8,20 +7,24 @@ import type { SceneDocument } from "../../../core/src/documents/scene.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
+import type { Steps } from "../../../core/src/protocol/steps.ts";
+import type { FreeValue } from "./adjusting.ts";
 import type { LessonLanguage } from "./bilingual.ts";
 import type { DraftCheck } from "./check.ts";
 import { circuitLessons } from "./circuit/kind.ts";
 import { designLessons } from "./design/kind.ts";
-import { blankDraft, type StudioDraft } from "./draft.ts";
+import { blankDraft, type CaseTolerance, type DraftCase, type StudioDraft } from "./draft.ts";
 import type { IssuePlace, IssueValues, StudioSection } from "./issues.ts";
+import { draftKind, type LessonKind, offeredKinds } from "./kindTable.ts";
 import type { LocaleCollector } from "./localeCollector.ts";
 import { logicLessons } from "./logic/kind.ts";
 import { mechanismLessons } from "./mechanism/kind.ts";
+import type { NextValue } from "./offeredNumbers.ts";
 import type { OpenedPack } from "./openedPack.ts";
 import { slopeLessons } from "./slope/kind.ts";
 import type { LessonSubject } from "./subject.ts";
 
-export type LessonKind = "electrical" | "mechanical" | "kinematics" | "logic" | DesignKind;
+export { draftKind, type LessonKind };
 
 /** All that the Studio needs to know of one kind of lesson. Nothing else names a kind. */
 export interface LessonKindModel {
@@ -33,16 +36,18 @@ export interface LessonKindModel {
   readonly determinism: ExperimentDeterminism;
   /** Where the author makes what the lesson is about. */
   readonly section: StudioSection;
-  /** What sets a new draft of the kind apart from a blank one. */
+  /** The members in which a new draft of the kind differs from a blank one. */
   create(): Partial<StudioDraft>;
   /** The least that the kind's member of a stored draft must be for the Studio to work with it. */
   readonly stored: { readonly member: keyof StudioDraft; readonly schema: JsonSchema };
   /** The lesson's adjustable values, measurements and cases; null while there is no experiment. */
   subject(draft: StudioDraft): LessonSubject | null;
+  /** Does the long computations of compiling ahead, with pauses; their results are kept for it. */
+  prepare?(draft: StudioDraft): Steps<void>;
   /** The pack's documents; null while there is no experiment. Faults are reported, never thrown. */
   compile(draft: StudioDraft, lesson: LessonCompiler): CompiledKind | null;
   /** Tests what compiling doesn't: limits of typed values, and runs of what the author built. */
-  check?(draft: StudioDraft, check: DraftCheck): void;
+  check?(draft: StudioDraft, check: DraftCheck): Steps<void>;
   /**
    * The members that the pack's documents give a draft, or null when they say more than it can; the
    * pack's experiment is then kept as it is.
@@ -50,6 +55,11 @@ export interface LessonKindModel {
   open(pack: OpenedPack): Partial<StudioDraft> | null;
   /** Members that its documents may leave out, with what they then are. */
   readonly usual?: Readonly<Record<string, unknown>>;
+  /** The lesson with all written out that its documents may say in a shorter way. */
+  spelledOut?(
+    lesson: LessonDocument,
+    pack: { readonly design: LessonPack["design"]; readonly experiment: ExperimentDocument | null },
+  ): Partial<Record<keyof LessonDocument, unknown>>;
   /**
    * A task that learners do apart from the experiment. It can be edited even where the experiment
    * is kept as an opened pack had it.
@@ -58,8 +68,19 @@ export interface LessonKindModel {
     open(pack: OpenedPack): Partial<StudioDraft>;
     compile(draft: StudioDraft, lesson: LessonCompiler): Pick<CompiledKind, "lesson" | "features">;
   };
+  /** The number that a parameter sets or would set, also when learners can't set it any more. */
+  numberOf(draft: StudioDraft, param: string): number | undefined;
+  /** The numbers that the author can still make adjustable, in the order of their things. */
+  freeValues?(draft: StudioDraft): FreeValue[];
+  /** Finds the next value for a list; it is twice the last one when absent. */
+  readonly offeredValues?: NextValue;
   /**
-   * What in a draft a scene made for it depends on. An opened pack keeps its own scene until this
+   * Removes what only this kind has and what belongs to things that are gone; settings, measured
+   * values and expected results are removed for every kind. Tells whether anything went.
+   */
+  prune?(draft: StudioDraft): boolean;
+  /**
+   * The parts of a draft that its scene shows. An opened pack keeps its own scene until this
    * changes. A kind without it always has the scene that the Studio makes.
    */
   shows?(draft: StudioDraft): unknown;
@@ -67,52 +88,61 @@ export interface LessonKindModel {
   readonly longRuns?: boolean;
 }
 
-/** What compiling a draft hands to its kind. */
+/** The tools that a kind gets for compiling its part of a draft. */
 export interface LessonCompiler {
   readonly texts: LocaleCollector;
   readonly determinism: ExperimentDeterminism;
-  /** What the draft's engine can do; nothing when it isn't there. */
+  /** The features of the draft's engine; none when it is missing. */
   readonly engineFeatures: readonly string[];
   report(code: string, where: IssuePlace, vars?: IssueValues): void;
 }
 
 export interface CompiledKind {
-  /** What the engine reads, beside the scene. */
+  /** The documents that the engine reads beside the scene. */
   readonly documents: Partial<Pick<LessonPack, "circuit" | "mechanism" | "logic" | "design">>;
   readonly scene: SceneDocument | null;
   readonly experiment: ExperimentDocument;
   /** The kind's members of the lesson document; what is empty is left out. */
   readonly lesson: Omit<Partial<LessonDocument>, "schemaVersion">;
-  /** What the engine must be able to do, in any order. */
+  /** The engine's features that the lesson needs, in any order. */
   readonly features: readonly string[];
 }
 
-const models: readonly LessonKindModel[] = [
-  ...circuitLessons,
-  ...slopeLessons,
-  ...designLessons,
-  ...mechanismLessons,
-  ...logicLessons,
-];
+const models = new Map(
+  [...circuitLessons, ...slopeLessons, ...designLessons, ...mechanismLessons, ...logicLessons].map(
+    model => [model.kind, model],
+  ),
+);
+
+const modelOf = (kind: LessonKind): LessonKindModel => models.get(kind)!;
 
 /** The kinds by the engine that runs them, in the order in which authors choose among them. */
 export const lessonKinds: ReadonlyMap<string, LessonKindModel> = new Map(
-  models.map(model => [model.engine, model]),
+  offeredKinds.map(({ engine, kind }) => [engine, modelOf(kind)]),
 );
 
-/** The kind of a draft; one with an unknown engine is treated as a circuit lesson. */
-export function kindOf({ engine }: Pick<StudioDraft, "engine">): LessonKindModel {
-  return lessonKinds.get(engine) ?? models[0]!;
+/** The part that the experiments of all kinds have in common. */
+export interface DraftExperiment {
+  /** An inclined plane has none: its quantities are adjustable or not. */
+  params?: object[] | undefined;
+  measures: unknown[];
+  cases: DraftCase[];
+  tolerance: CaseTolerance;
+  noteParams?: object[];
 }
 
-export function draftKind(draft: Pick<StudioDraft, "engine">): LessonKind {
-  return kindOf(draft).kind;
-}
+/** The member of the draft that has its experiment. */
+export const experimentOf = (draft: StudioDraft): DraftExperiment | null =>
+  (draft[kindOf(draft).stored.member] as DraftExperiment | null | undefined) ?? null;
+
+/** The model of the draft's kind; a draft with an unknown engine is treated as a circuit lesson. */
+export const kindOf = (draft: Pick<StudioDraft, "engine">): LessonKindModel =>
+  modelOf(draftKind(draft));
 
 export function newDraft(
   kind: LessonKind = "electrical",
   languages: readonly LessonLanguage[] = ["en", "ru"],
 ): StudioDraft {
-  const model = models.find(model => model.kind === kind) ?? models[0]!;
-  return { ...blankDraft(languages, model.engine), ...model.create() };
+  const { engine, create } = modelOf(kind);
+  return { ...blankDraft(languages, engine), ...create() };
 }

@@ -1,21 +1,70 @@
 import { expect, test } from "vitest";
+import type {
+  LogicBuilderTask,
+  MechanismBuilderTask,
+} from "../../../core/src/lesson/builderTasks.ts";
 import { buildLesson, listLessons } from "../../../core/src/node/library.ts";
+import { checkPack } from "../../../core/src/packs/check.ts";
+import { caseTableOf, checkDraft } from "./check.ts";
 import { compileLesson, describeEngines } from "./compiler.ts";
+import { follow } from "./design/targets.ts";
 import type { StudioDraft } from "./draft.ts";
-import { exportDraft, openDraft, registry } from "./testing/roundTrip.ts";
+import { experimentOf, kindOf } from "./kinds.ts";
+import { pruneDraft } from "./pruning.ts";
+import { validateStoredDraft } from "./storedDraft.ts";
+import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "./testing/roundTrip.ts";
 
 const lessons = listLessons("lessons").map(({ group, name }) => {
   const { bytes } = buildLesson("lessons", group, name, registry);
-  const opened = openDraft(bytes);
-  return { name, ...opened, opens: opened.draft.passthrough ? "experiment kept" : "editable" };
+  return { name, ...openDraft(bytes) };
 });
 
-test.each(lessons)("a teacher can change $name ($opens)", ({ draft, assets }) => {
+/** Lessons that say more than the form can, so their teachers can't change the experiment. */
+const mayStayKept = [
+  "free-fall mechanics-two-balls galileo-ramp mechanics-puck mechanics-moon-jump mechanics-long-jump",
+  "mechanics-drone-drop mechanics-braking mechanics-escape-lane mechanics-parcel-chute",
+  "mechanisms-lift mechanisms-pantograph mechanisms-jigsaw mechanisms-walker mechanisms-steering",
+  "mechanisms-finger circuit-basics circuits-torch circuits-string-lights circuits-staircase",
+  "circuits-resistor-puzzle circuits-night-light wheatstone-bridge circuits-car-start",
+  "circuits-power-line circuits-h-bridge",
+].flatMap(names => names.split(" "));
+
+test("no other lesson opens with its experiment kept", () => {
+  const kept = lessons.filter(({ draft }) => draft.passthrough).map(({ name }) => name);
+  expect(kept.filter(name => !mayStayKept.includes(name))).toEqual([]);
+});
+
+test.each(lessons)("a teacher can change $name", ({ draft: opened, assets }) => {
+  const draft = validateStoredDraft(opened);
   draft.info.title = { ...draft.info.title, en: "My own lesson" };
   const bytes = exportDraft(draft, assets);
   const again = openDraft(bytes);
   expect(again.draft.info.title.en).toBe("My own lesson");
   expect(exportDraft(again.draft, again.assets)).toEqual(bytes);
+
+  const { adjustables = [], cases = [] } = caseTableOf(draft) ? kindOf(draft).subject(draft)! : {};
+  const [first, ...others] = adjustables;
+  if (!first) return;
+  first.setting.hint = { en: "Try it", ru: "Попробуйте" };
+  if (first.setting.control === "slider") {
+    const { min, max } = first.setting;
+    const end = first.value < max ? max : min;
+    cases[0]!.values[first.id] = 0.9 * first.value + 0.1 * end;
+  }
+  expectWhatIsMeasured(draft, assets);
+  exportDraft(draft, assets);
+
+  // notes get plain numbers in place of the parameters that are gone
+  for (const { setting } of others) {
+    if ("adjustable" in setting) setting.adjustable = false;
+    else {
+      const experiment = experimentOf(draft)!;
+      experiment.params = experiment.params?.filter(param => param !== setting);
+    }
+  }
+  pruneDraft(draft);
+  const { issues } = checkDraft(draft, registry, assets);
+  expect(issues.filter(({ code }) => /^(placeholder|inspect|dparam)/.test(code))).toEqual([]);
 });
 
 const copyOf = (name: string) =>
@@ -60,4 +109,105 @@ test("numbers that follow one parameter do so until the author changes them", ()
   expect(pressed()).toEqual([anna, ben, { ...anna, offset: 0.5 }, { ...ben, offset: 0.5 }]);
   draft.logic!.schedule[2]!.at = 3;
   expect(pressed()).toEqual([anna, ben, 3, { ...ben, offset: 0.5 }]);
+});
+
+test("a tied number stays adjustable when its author changes it", () => {
+  const draft = copyOf("structures-bridge");
+  const lesson = draft.design!;
+  const param = lesson.params.find(({ ties }) => ties?.numbers.length === 1)!;
+  const { way, scale = 1, offset = 0 } = param.ties!.numbers[0]!;
+  const design = structuredClone(lesson.design);
+  const place = follow(design, way.slice(0, way.lastIndexOf("/")))!.holder;
+  const member = way.slice(way.lastIndexOf("/") + 1);
+  place[member] = Number(place[member]) * 1.5;
+  lesson.design = design;
+  const values = structuredClone(lesson.cases.map(item => item.values));
+  pruneDraft(draft);
+  const { experiment, problems } = compile(draft);
+  expect(problems).toEqual([]);
+  const parameter = experiment?.parameters.find(({ id }) => id === param.id);
+  expect(parameter!.default * scale + offset).toBeCloseTo(Number(place[member]), 9);
+  expect(lesson.cases.map(item => item.values)).toEqual(values);
+});
+
+test("a kept note shows when its author says", () => {
+  const draft = copyOf("inclined-plane-lesson");
+  const phases = () => compile(draft).lesson.explanations?.map(({ phases }) => phases?.[0]);
+  const before = phases();
+  const moved = draft.notes.findIndex(({ when, kept }) => when === "setup" && kept);
+  draft.notes[moved]!.when = "finished";
+  expect(phases()).toEqual(before?.map((phase, i) => (i === moved ? "finished" : phase)));
+
+  const measured = draft.notes.findIndex(({ kept }) =>
+    JSON.stringify(kept ?? "").includes("measure"),
+  );
+  draft.notes[measured]!.when = "setup";
+  const { problems } = compile(draft);
+  expect(problems.map(({ code, where }) => [code, where.index])).toContainEqual([
+    "placeholder_before_run",
+    measured,
+  ]);
+});
+
+test("notes that need a measurement which is gone are named", () => {
+  const draft = copyOf("inclined-plane-lesson");
+  draft.mech!.measures = draft.mech!.measures.slice(0, 1);
+  const gone = compile(draft).problems.filter(({ code }) => code === "placeholder_gone");
+  expect(gone.length).toBeGreaterThan(0);
+  const named = new Set(gone.map(({ where }) => where.index));
+  draft.notes = draft.notes.filter((_, index) => !named.has(index));
+  expect(compile(draft).problems).toEqual([]);
+});
+
+test("a narrower slider loses the presets that it no longer reaches", () => {
+  const draft = copyOf("inclined-plane-lesson");
+  Object.assign(draft.mech!.q.friction, { max: 0.55 });
+  const control = compile(draft).lesson.controls?.friction;
+  expect(control).toMatchObject({ presets: [{ value: 0.05 }, { value: 0.3 }] });
+});
+
+test("models go when the scene that showed them does", () => {
+  const lesson = lessons.find(({ name }) => name === "inclined-plane")!;
+  const draft = structuredClone(lesson.draft);
+  const models = () => {
+    expectWhatIsMeasured(draft, lesson.assets);
+    const { pack } = checkPack(exportDraft(draft, lesson.assets), registry);
+    return [...pack!.assets.keys()].length;
+  };
+  expect(models()).toBe(2);
+  draft.mech!.block = 0.25;
+  expect(models()).toBe(0);
+});
+
+test.each<[string, Change, member: (builder: object) => unknown]>([
+  [
+    "four-bar",
+    ({ kin }) => Object.assign(kin!.builder, { links: 7, turns: 9 }),
+    builder => {
+      const { palette, run } = builder as MechanismBuilderTask;
+      return [palette.find(({ type }) => type === "link")?.max, run?.turns];
+    },
+  ],
+  [
+    "logic-vote",
+    ({ logic }) => {
+      logic!.builder.gates.and = 7;
+      logic!.builder.maxWires = 9;
+    },
+    builder => {
+      const { palette, maxWires } = builder as LogicBuilderTask;
+      return [palette.find(({ id }) => id === "and")?.max, maxWires];
+    },
+  ],
+])("the builder of %s follows its settings and keeps the rest", (name, change, read) => {
+  const draft = copyOf(name);
+  const built = () => {
+    const { mechanismBuilder, logicBuilder } = compile(draft).lesson;
+    return (mechanismBuilder ?? logicBuilder)!;
+  };
+  const before = built();
+  change(draft);
+  expect(read(built())).toEqual([7, 9]);
+  expect(built().palette.length).toBe(before.palette.length);
+  expect(built().palette.at(0)).toMatchObject({ type: before.palette[0]!.type });
 });

@@ -21,7 +21,7 @@ import type { ExperimentTexts } from "./subject.ts";
 export class OpenedPack {
   readonly pack: LessonPack;
   readonly langs: readonly LessonLanguage[];
-  /** What the author should know about how the pack was opened. */
+  /** Notices for the author about how the pack was opened. */
   readonly notices: OpeningNotice[] = [];
 
   constructor(pack: LessonPack, langs: readonly LessonLanguage[]) {
@@ -148,7 +148,10 @@ export class Bindings<Target extends BuiltTarget | string> {
     return throughBinding(value, parameter.default) / scale;
   }
 
-  /** What each parameter sets, in their order; null when one sets anything but a single number. */
+  /**
+   * The numbers that the parameters set, in their order; null when one sets anything but a single
+   * number.
+   */
   complete(): { parameter: ExperimentParameter; target: Target }[] | null {
     if (!this.plain) return null;
     return this.each((parameter, [first]) => ({ parameter, target: first.target }));

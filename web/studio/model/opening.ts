@@ -22,10 +22,10 @@ import {
   shownBy,
 } from "./compiler.ts";
 import { blankDraft, type KeptFile, type PassthroughPart, type StudioDraft } from "./draft.ts";
-import { openGuide, openStep, splitSteps } from "./guide.ts";
-import { kindOf, type LessonKindModel, lessonKinds } from "./kinds.ts";
+import { openGuide, openStep, paramsInNotes, splitSteps } from "./guide.ts";
+import { experimentOf, kindOf, type LessonKindModel, lessonKinds } from "./kinds.ts";
 import { OpenedPack, type OpeningNotice } from "./openedPack.ts";
-import { licenseFileText, licensePath } from "./packWriter.ts";
+import { isSeen, licenseFileText, licensePath } from "./packWriter.ts";
 import { labelOfValue } from "./subject.ts";
 import { defaultPackId } from "./values.ts";
 
@@ -77,13 +77,16 @@ export function openPackAsDraft(bytes: Uint8Array, registry: EngineRegistry): Dr
   const files = keptFiles(pack, Boolean(draft.passthrough ?? draft.backdrop));
   if (files.length > 0) draft.info.files = files;
   const { info } = draft;
-  // what the Studio would make by itself goes on following the draft
+  // texts that the Studio would make by itself go on following the draft
   if (info.id === defaultPackId(draft)) info.id = "";
   if (info.licenseText === licenseFileText(draft)) info.licenseText = null;
   return { ok: true, draft, notices: opened.notices, assets: filesOf(pack, files) };
 }
 
-/** What a draft takes over as it stands: information, goals, steps and notes for the teacher. */
+/**
+ * The parts of a draft that are taken over as they are: information, goals, steps and teacher's
+ * notes.
+ */
 function readAbout(opened: OpenedPack): Pick<StudioDraft, "info" | "goals" | "steps" | "teacher"> {
   const { manifest, lesson, files } = opened.pack;
   const text = (key?: string) => opened.texts(key);
@@ -127,6 +130,12 @@ function rebuild(
   const guide = openGuide(opened);
   if (!subject || !guide) return null;
   const draft: StudioDraft = { ...base, ...subject, ...guide };
+  const experiment = experimentOf(draft);
+  const computed = paramsInNotes(draft);
+  const noteParams = (experiment?.params ?? []).filter(
+    param => "id" in param && computed.has(String(param.id)),
+  );
+  if (experiment && noteParams.length > 0) experiment.noteParams = structuredClone(noteParams);
   const { determinism } = opened.pack.experiment;
   if (!sameValue(determinism, kind.determinism)) draft.determinism = { ...determinism };
   if (kind.shows) {
@@ -164,7 +173,7 @@ type LessonContent = Pick<CompiledLesson, (typeof documents)[number] | "experime
   Pick<LessonPack, "lesson">;
 
 /** Lists whose order says nothing. */
-const sets = ["operations", "supportTypes"];
+const sets = ["operations", "supportTypes", "blocks"];
 
 /**
  * All that a pack says about its subject, as one text. The order of members, the names of text keys
@@ -172,9 +181,10 @@ const sets = ["operations", "supportTypes"];
  */
 function meaningOf(
   { lesson, locales, ...source }: LessonContent,
-  { usual = {} }: LessonKindModel,
+  { usual = {}, spelledOut = lesson => lesson }: LessonKindModel,
 ): string {
   const { experiment } = source;
+  const subject = lesson && spelledOut(lesson, source);
   const controls = experiment?.parameters.map(({ id, descriptionKey }) => ({
     type: "slider",
     ...(descriptionKey === undefined ? {} : { hintKey: descriptionKey }),
@@ -184,7 +194,7 @@ function meaningOf(
     ...documents.map(name => source[name] ?? null),
     experiment && {
       ...experiment,
-      // a name for its documents only
+      // the experiment's id has no meaning outside the pack, so it isn't compared
       id: "",
       parameters: experiment.parameters.map(({ descriptionKey: _hint, ...parameter }, i) =>
         // options have no steps between them
@@ -192,7 +202,7 @@ function meaningOf(
       ),
     },
     controls,
-    ...subjectMembers.map(name => lesson?.[name] ?? null),
+    ...subjectMembers.map(name => subject?.[name] ?? null),
     splitSteps(lesson ?? {}).ofTasks,
   ];
   return JSON.stringify(parts, (name, value: unknown) => {
@@ -301,7 +311,6 @@ function renameTextKeys<Document>(
 }
 
 const editedRoles: readonly FileRole[] = ["locale", "scene", "experiment", "lesson"];
-const seenRoles: readonly FileRole[] = ["model", "texture", "image"];
 
 /** The pack's files that go on with the draft; pictures and models only with what shows them. */
 function keptFiles({ manifest }: LessonPack, withScene: boolean): KeptFile[] {
@@ -309,7 +318,7 @@ function keptFiles({ manifest }: LessonPack, withScene: boolean): KeptFile[] {
   const replaced = [license.file, licensePath, ...Object.values(entry)];
   return contents
     .filter(({ path, role }) => !replaced.includes(path) && !editedRoles.includes(role))
-    .filter(({ role }) => withScene || !seenRoles.includes(role))
+    .filter(({ role }) => withScene || !isSeen(role))
     .map(({ path, role }) => ({ path, role }));
 }
 

@@ -1,5 +1,5 @@
 import type { SceneDocument } from "../../../core/src/documents/scene.ts";
-import type { DesignScene } from "../../tools/design/scenes.ts";
+import type { DesignScene } from "../../tools/stage/scenes.ts";
 
 /** A picture of the Lab's as the scene of a pack; nothing in it moves by itself. */
 export function packScene(picture: DesignScene): SceneDocument {

@@ -3,7 +3,7 @@ import { type LessonPack, packText, pickPackLocale } from "../../../core/src/les
 import { checkPack } from "../../../core/src/packs/check.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 
-/** What a pack is, for an author who can look at it and not change it. */
+/** A description of a pack for an author who can't change it. */
 export type PackSummary = ReturnType<typeof packSummary>;
 
 /** The texts are all in the one language of the pack that serves a reader of `tag` best. */

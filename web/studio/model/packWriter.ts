@@ -1,6 +1,11 @@
 import type { FileRole } from "../../../core/src/documents/manifest.ts";
-import { jsonFileBytes, type PackFile, writePack } from "../../../core/src/packs/archiveWriter.ts";
+import {
+  jsonFileBytes,
+  type PackFile,
+  writePackSteps,
+} from "../../../core/src/packs/archiveWriter.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
+import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
 import { writtenText } from "./bilingual.ts";
 import type { CompiledLesson } from "./compiler.ts";
 import { licenseTable, type StudioDraft } from "./draft.ts";
@@ -11,11 +16,17 @@ export const licensePath = "licenses/LICENSE.txt";
 export const documentPath = (name: string): string => `${name}/${name}.json`;
 
 /** The bytes of the lesson's pack. The same lesson and files always give the same bytes. */
-export function writeLesson(
+export const writeLesson = (...lesson: Parameters<typeof writeLessonSteps>): Uint8Array =>
+  finish(writeLessonSteps(...lesson));
+
+/** The same with a pause after each file. */
+export function* writeLessonSteps(
   compiled: CompiledLesson,
   kept: ReadonlyMap<string, PackFile> = new Map(),
-): Uint8Array {
-  return writePack(compiled.manifest, lessonFiles(compiled, kept));
+): Steps<Uint8Array> {
+  const files = lessonFiles(compiled, kept);
+  yield;
+  return yield* writePackSteps(compiled.manifest, files);
 }
 
 /** Every file but the manifest, in the order in which the manifest lists them. */
@@ -47,6 +58,9 @@ export function lessonFiles(
   for (const path of [...kept.keys()].sort()) files.set(path, kept.get(path)!);
   return files;
 }
+
+/** Whether files of that role only serve the scene. */
+export const isSeen = (role: FileRole): boolean => ["model", "texture", "image"].includes(role);
 
 /** The licence file of a lesson whose author wrote none. */
 export function licenseFileText({ info, langs }: StudioDraft): string {

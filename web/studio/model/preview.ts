@@ -8,7 +8,7 @@ import { firstFreeId, lessonIdPattern, significant, versionPattern } from "./val
 
 export interface PreviewBytes {
   readonly bytes: Uint8Array | null;
-  /** What the author must still do before there is anything to look at. */
+  /** The errors that the author must mend before there is anything to look at. */
   readonly blocking: readonly CheckIssue[];
   /** Something had to be made up: an author, a case or expected results. */
   readonly filled: boolean;

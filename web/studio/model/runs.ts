@@ -2,22 +2,24 @@ import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
 import { platform } from "../../../core/src/protocol/platform.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import type { Steps } from "../../../core/src/protocol/steps.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import type { ParameterValues } from "../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
 
-/** What an author is told of a failed run: the refusal with its code, or whatever else went wrong. */
-export function errorText(thrown: unknown): string {
+/** The sentence about a failed run: the refusal with its code, or the message of any other error. */
+export function runFailure(thrown: unknown): string {
   return thrown instanceof VornError ? `${thrown.code}: ${thrown.message}` : messageOf(thrown);
 }
 
-/** What a run measured, or why it failed. */
+/** The measurements of a run, or the reason why it failed. */
 export type RunOutcome =
   | { readonly measured: MeasurementValues; readonly error: null }
   | { readonly measured: null; readonly error: string };
 
 /** A draft is checked after every edit, and most edits leave most runs as they were. */
 const keptRuns = 512;
+const ticksWithoutPause = 50;
 const runs = new WeakMap<EngineRegistry, Map<string, RunOutcome>>();
 
 /** Runs the lesson's experiment for many sets of values; equal runs are made only once. */
@@ -37,9 +39,9 @@ export class CaseRunner {
     runs.set(registry, this.known);
   }
 
-  run(values: ParameterValues): RunOutcome {
+  *run(values: ParameterValues): Steps<RunOutcome> {
     const key = this.simulation + JSON.stringify(values);
-    const outcome = this.known.get(key) ?? this.runOnce(values);
+    const outcome = this.known.get(key) ?? (yield* this.runOnce(values));
     // the longest unused is the first to go
     this.known.delete(key);
     this.known.set(key, outcome);
@@ -48,16 +50,21 @@ export class CaseRunner {
     return outcome;
   }
 
-  private runOnce(values: ParameterValues): RunOutcome {
+  private *runOnce(values: ParameterValues): Steps<RunOutcome> {
     try {
       const { pack, registry, validateTraffic } = this;
       const session = new RunSession(pack, registry, values, { validateTraffic });
-      session.run();
+      yield "long";
+      session.start();
+      while (session.state === "running") {
+        session.step();
+        if (session.tick % ticksWithoutPause === 0) yield;
+      }
       const measured = session.measurements();
       session.reset();
       return { measured, error: null };
     } catch (thrown) {
-      return { measured: null, error: errorText(thrown) };
+      return { measured: null, error: runFailure(thrown) };
     }
   }
 }

@@ -1,6 +1,8 @@
 import "fake-indexeddb/auto";
 import { IDBFactory } from "fake-indexeddb";
 import { beforeEach, expect, test } from "vitest";
+import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
+import { buildLesson } from "../../../core/src/node/library.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
 import type { StudioDraft } from "./draft.ts";
 import {
@@ -11,9 +13,10 @@ import {
   NativeDraftStore,
 } from "./draftStores.ts";
 import { backupDrafts, restoreDrafts } from "./draftsBackup.ts";
-import { newDraft } from "./kinds.ts";
+import { kindOf, newDraft } from "./kinds.ts";
 import { validateStoredDraft } from "./storedDraft.ts";
 import { circuitDraft } from "./testing/circuitDrafts.ts";
+import { openDraft, registry } from "./testing/roundTrip.ts";
 
 beforeEach(() => {
   globalThis.indexedDB = new IDBFactory();
@@ -65,7 +68,7 @@ test.each<[string, () => DraftStore]>([
   expect([await store.get("a"), await store.last()]).toEqual([null, null]);
   expect(await store.get("b")).toEqual(record("b", 2));
 
-  // what could not be read again is not written, and the older state stays
+  // a draft that could not be read again isn't written, and the older state stays
   const huge = newDraft("electrical");
   huge.goals = Array.from({ length: 500 }, () => ({ en: "x".repeat(4000) }));
   await expect(store.put(record("b", 4, { draft: huge }))).rejects.toThrow(
@@ -118,6 +121,41 @@ test.each<[string, () => unknown]>([
       return draft;
     },
   ],
+  [
+    "a step that no run would ever get through",
+    () => {
+      const { determinism } = kindOf(newDraft("program"));
+      return { ...newDraft("program"), determinism: { ...determinism, fixedTimestep: 0 } };
+    },
+  ],
+  [
+    "a motor without a name",
+    () => {
+      const draft = newDraft("robot");
+      Object.assign((draft.design!.design as RobotDesign).links, { motors: [{ motor: 1 }] });
+      return draft;
+    },
+  ],
+  [
+    "a kept circuit whose part has no ports",
+    () => {
+      const { draft } = openDraft(
+        buildLesson("lessons", "circuits", "circuit-basics", registry).bytes,
+      );
+      Object.assign(draft.passthrough!.circuit!.components[0]!, { ports: {} });
+      return draft;
+    },
+  ],
+  [
+    "a kind of part that no mechanism has",
+    () => {
+      const { draft } = openDraft(
+        buildLesson("lessons", "mechanisms", "mechanisms-bus-door", registry).bytes,
+      );
+      Object.assign(draft.kin!.builder.workshop!.palette[0]!, { type: "revolute" });
+      return draft;
+    },
+  ],
 ])("refused with a sentence: %s", (_, draft) => {
   expect(() => validateStoredDraft(draft())).toThrow("the stored draft is damaged");
 });
@@ -135,6 +173,7 @@ test("a backup brings back what is lost, damaged or older here, and nothing else
   }
   const { text, count } = await backupDrafts(source);
   expect(count).toBe(5);
+  await expect(backupDrafts(source, text.length - 100)).rejects.toThrow("too large for one file");
 
   const row = (uid: string, second: number, draft: unknown = newDraft("logic")) => ({
     ...record(uid, second),

@@ -1,4 +1,4 @@
-import { validateJson } from "../../../core/src/protocol/schema.ts";
+import { loadSchema, validateJson } from "../../../core/src/protocol/schema.ts";
 import { compileLesson } from "./compiler.ts";
 import type { StudioDraft } from "./draft.ts";
 import { lessonKinds } from "./kinds.ts";
@@ -36,8 +36,27 @@ export function refuseUnfit(draft: unknown): void {
   const { required, optional } = draftMembers;
   const schema = record(required, { ...optional, ...subjects });
   if (validateJson(draft, schema).length > 0) throw new UnfitDraft("the stored draft is damaged");
+  if (!keptDocumentsHold(draft as StudioDraft)) throw new UnfitDraft("the stored draft is damaged");
   if (JSON.stringify(draft).length > largestDraft)
     throw new UnfitDraft("the stored draft is too large");
+}
+
+/** Whether what an opened pack left in the draft still follows the schemas of packs. */
+function keptDocumentsHold({ determinism, backdrop, passthrough }: StudioDraft): boolean {
+  const holds = (name: string, document: unknown, definition?: string) => {
+    const schema = loadSchema(name);
+    const part = definition ? { $ref: `#/$defs/${definition}` } : schema;
+    return document === undefined || validateJson(document, part, schema).length === 0;
+  };
+  const { lesson } = passthrough ?? {};
+  return (
+    holds("experiment", determinism, "determinism") &&
+    holds("scene", backdrop?.scene) &&
+    (["experiment", "scene", "circuit", "mechanism", "logic", "design"] as const).every(name =>
+      holds(name, passthrough?.[name]),
+    ) &&
+    holds("lesson", lesson && { schemaVersion: "0.1", summaryKey: "pack.description", ...lesson })
+  );
 }
 
 /** The first drafts knew neither inclined planes nor tasks. */

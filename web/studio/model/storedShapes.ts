@@ -1,8 +1,8 @@
 import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
 
-// What a draft must be for the Studio to work with it. Stored drafts and backups come from outside;
-// numbers may still be wrong, which the author then sees, but nothing may be missing. Members that
-// aren't named are left alone.
+// The least that a draft must have for the Studio to work with it. Stored drafts and backups come
+// from outside; numbers may still be wrong, which the author then sees, but nothing may be
+// missing. Members that aren't named are left alone.
 
 type Members = Readonly<Record<string, JsonSchema>>;
 
@@ -80,7 +80,7 @@ export const conditions = list(
 
 const tolerance = record({ rel: number, abs: number });
 
-/** What the experiments of all kinds have. */
+/** The members that the experiments of all kinds have. */
 export const experimentMembers: Members = {
   title: bilingualText,
   objective: bilingualText,

@@ -28,7 +28,7 @@ import type { IssuePlace } from "./issues.ts";
 import type { LessonCompiler } from "./kinds.ts";
 import { bilingualValue, formatValue } from "./values.ts";
 
-/** What every lesson comes down to: values to set, values to measure, and what to expect. */
+/** The values that a lesson sets and measures, and the results that it expects. */
 export interface LessonSubject {
   /** Those whose place in the lesson still exists, in the draft's order. */
   readonly adjustables: readonly AdjustableValue[];
@@ -45,14 +45,14 @@ export interface AdjustableValue {
   /** Of the experiment's parameter. */
   readonly id: string;
   readonly unit: string;
-  /** What the lesson has now, which is where the learner starts. */
+  /** The lesson's present value, with which the learner starts. */
   readonly value: number;
   /** The draft's own record of how it is set. */
   readonly setting: ValueSetting<string>;
   readonly automaticLabel: LabelPair;
   /** The field that its issues belong to. */
   readonly where: IssuePlace;
-  /** What one of its values is called; the number with its unit when absent. */
+  /** The name of one of its values; the number with its unit when absent. */
   valueLabel?(value: number): LabelPair;
   /** The two positions of a switch; the parameter then has no step unless one is given here. */
   readonly states?: readonly [off: SwitchState, on: SwitchState];
@@ -116,8 +116,8 @@ export function listedValues(
     : inBoth(language => adjustables.map(value => item(value, language)).join(", "));
 }
 
-// What follows writes a subject into a pack. The order of members is part of the format: a pack is
-// opened as a draft only when the draft compiles to the same text.
+// The functions below write a subject into a pack. The order of members is part of the format: a
+// pack is opened as a draft only when the draft compiles to the same text.
 
 export function compileParameters(
   adjustables: readonly AdjustableValue[],
@@ -162,10 +162,12 @@ export function compileControls(
         const key = `ctl.${id}.${word}${i + 1}`;
         return { labelKey: texts.add(key, label, where, labelOfValue(adjustable, value)), value };
       });
-    const { control, options, presets, typed } = setting;
+    const { control, options, min, max, typed } = setting;
+    // they have no field of their own, so a narrower range takes its presets along
+    const presets = setting.presets?.filter(({ value }) => value >= min && value <= max) ?? [];
     if (control === "choice")
       return [id, { type: "choice", ...hint, options: named(options, "opt") }];
-    const jumps = presets ? { presets: named(presets, "preset") } : {};
+    const jumps = presets.length > 0 ? { presets: named(presets, "preset") } : {};
     return [id, { type: typed ? "number" : "slider", ...hint, ...jumps }];
   });
   return controls.length > 0 ? { controls: Object.fromEntries(controls) } : {};
@@ -228,7 +230,7 @@ export function compileExperiment(
 export const timeStop = (seconds: Extract<StopCondition, { type: "time" }>["seconds"]) =>
   [{ type: "time", seconds }] satisfies StopCondition[];
 
-/** What a setting gets wrong about the values that it offers. */
+/** A mistake in the values that a setting offers. */
 export type SettingFault =
   | { readonly code: "choice_options"; readonly vars: { readonly max: number } }
   | { readonly code: "options_duplicate" | "range_invalid" }
@@ -269,7 +271,7 @@ export function isRange(min: number, max: number, step: number | null): boolean 
   );
 }
 
-/** What the form and the check see of a lesson's cases. */
+/** A lesson's cases as the form and the check use them. */
 export interface CaseTable {
   readonly params: readonly CaseParameter[];
   readonly measures: readonly { id: string; unit: string; label: LabelPair }[];

@@ -24,6 +24,7 @@ test.each<[number, string, string, shown: string]>([
   [30, "deg", "ru", "30°"],
   [21, "degC", "en", "21 °C"],
   [50, "%", "en", "50 %"],
+  [1000, "mm^2", "en", "1000 mm²"],
   [0.25, "1", "ru", "0,25"],
 ])("%d %s in %s is %s", (value, unit, language, shown) => {
   expect(formatValue(value, unit, language)).toBe(shown);
@@ -40,6 +41,7 @@ test.each<[unit: string, typed: string, meant: number | null]>([
   ["V", "1,000.5", null],
   ["m", "5 mm", 0.005],
   ["m", "5 km", null],
+  ["mm^2", "500 mm²", 500],
   ["deg", "30 град", 30],
   ["W/(m^2*K)", "3 Вт/(м^2*К)", 3],
   ["1", "2k", null],

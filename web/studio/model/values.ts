@@ -78,14 +78,14 @@ export function formatValue(value: number, unit: string, language = "en", digits
     const symbol = unitLabel(unit, content);
     return `${shown(value)}${symbol.startsWith("°") && unit !== "degC" ? "" : " "}${symbol}`;
   }
-  // what rounding left just below a power of a thousand takes that power's prefix
+  // rounding can leave a value just below a power of a thousand, whose prefix it should get
   const fits = ({ factor }: { factor: number }) => factor * 0.9999999 <= Math.abs(value);
   const prefix =
     value === 0 ? prefixes[3] : (prefixes.find(fits) ?? prefixes[prefixes.length - 1]!);
   return `${shown(value / prefix.factor)} ${prefix[content]}${unitLabel(unit, content)}`;
 }
 
-/** What a typed text means in the unit; null when it isn't understood. */
+/** The typed number in that unit; null when the text can't be read. */
 export function parseValue(text: string, unit: string): number | null {
   const typed = text.replace(/\s+/g, "").replace(",", ".");
   const number = /^[+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?/.exec(typed)?.[0];
@@ -98,7 +98,7 @@ export function parseValue(text: string, unit: string): number | null {
 function typedScale(suffix: string, unit: string): number | null {
   const plain = plainUnits.get(unit);
   if (plain) {
-    const spelt = [unit, unitSymbol(unit), ...plain, inAscii(plain[0])];
+    const spelt = [unit, unitLabel(unit, "en"), ...plain, inAscii(plain[0])];
     if (suffix === "" || spelt.includes(suffix)) return 1;
     return (unit === "m" && typedLengths.get(suffix)) || null;
   }
@@ -136,7 +136,9 @@ export function bilingualValue(value: number, unit: string): LabelPair {
 
 /** The unit's symbol in that language; nothing for a plain number. */
 export function unitLabel(unit: string, language: string): string {
-  if (contentLanguage(language) === "en") return unitSymbol(unit);
+  if (contentLanguage(language) === "en") {
+    return unitSymbol(unit).replace("^2", "²").replace("^3", "³");
+  }
   return prefixedUnits.get(unit)?.ru ?? plainUnits.get(unit)?.[0] ?? unitSymbol(unit);
 }
 

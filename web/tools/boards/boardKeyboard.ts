@@ -28,6 +28,8 @@ const arrows: ReadonlyMap<string, readonly [number, number]> = new Map([
 export class BoardKeyboard {
   /** In board units; undefined until the board is first focused. */
   cursor: readonly [x: number, y: number] | undefined;
+  /** The stop that the cursor has jumped to; of several at one place it is the one that is meant. */
+  private reached: KeyboardStop | undefined;
   private carry: { target: BoardTarget; from: readonly [number, number] } | undefined;
   private lastSaid = "";
   private announcing = 0;
@@ -141,13 +143,27 @@ export class BoardKeyboard {
       preventDefault() {},
       stopPropagation() {},
     };
-    return { target: this.board.pick(event), event };
+    return { target: this.meant(this.board.pick(event)), event };
+  }
+
+  /**
+   * Returns the target that was announced, if several lie at the same place and the drawing picked
+   * another.
+   */
+  private meant(picked: BoardTarget): BoardTarget {
+    const { reached, here } = this;
+    if (!reached || identityOf(picked) === identityOf(reached.target)) return picked;
+    const there = this.stops().filter(stop => isAt(stop, here));
+    const identities = new Set(there.map(({ target }) => identityOf(target)));
+    const both = identities.has(identityOf(picked)) && identities.has(identityOf(reached.target));
+    return both ? reached.target : picked;
   }
 
   private moveBy(dx: number, dy: number): void {
     const [x0, y0, x1, y1] = this.board.cursorArea();
     const [x, y] = this.here;
     const beyond = this.board.cursorStep() / 2;
+    this.reached = undefined;
     const within = (value: number, low: number, high: number) =>
       roundTo(Math.min(Math.max(value, low - beyond), high + beyond), 9);
     this.moveTo(within(x + dx, x0, x1), within(y + dy, y0, y1));
@@ -230,11 +246,12 @@ export class BoardKeyboard {
 
   private jump(direction: 1 | -1): void {
     const stops = this.stops();
-    const stop = nextStop(stops, this.here, direction);
+    const stop = nextStop(stops, this.here, direction, this.reached);
     if (!stop) {
       this.say(keyboardText("kb_empty"), true);
       return;
     }
+    this.reached = stop;
     this.moveTo(stop.x, stop.y);
     if (!this.carry) this.say(this.nameOf(stop.target), true);
   }
@@ -277,13 +294,23 @@ export function inReadingOrder(stops: readonly KeyboardStop[]): KeyboardStop[] {
   return rows.flatMap(row => row.sort((a, b) => a.x - b.x));
 }
 
-/** Returns the next or previous stop from the cursor, wrapping around at the ends. */
+const isAt = (stop: KeyboardStop, [x, y]: readonly [number, number]) =>
+  Math.hypot(stop.x - x, stop.y - y) <= 0.05;
+
+/**
+ * Returns the next or previous stop, wrapping around at the ends. It goes on from the one that was
+ * reached last, which may have moved since or share its place with others, else from the cursor.
+ */
 export function nextStop(
   stops: readonly KeyboardStop[],
-  [x, y]: readonly [number, number],
+  cursor: readonly [number, number],
   direction: 1 | -1,
+  reached?: KeyboardStop,
 ): KeyboardStop | undefined {
-  const here = stops.findIndex(stop => Math.hypot(stop.x - x, stop.y - y) <= 0.05);
+  const [x, y] = cursor;
+  const last = reached && identityOf(reached.target);
+  const same = stops.findIndex(stop => identityOf(stop.target) === last);
+  const here = same >= 0 ? same : stops.findIndex(stop => isAt(stop, cursor));
   if (here >= 0) return stops.at((here + direction) % stops.length);
   const ahead = stops.filter(stop => {
     const down = (stop.y - y) * direction;

@@ -1,11 +1,12 @@
-import { boardName, keyboardText } from "../texts/boardTexts.ts";
+import { endTyping } from "../../page/dom.ts";
+import { boardKind, boardName, keyboardText } from "../texts/boardTexts.ts";
 import { svgEl } from "../texts/svg.ts";
 import { BoardKeyboard } from "./boardKeyboard.ts";
 import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
 import { centredOn, frameAbove, type ViewRect, type ZoomLimits, zoomAbout } from "./viewRect.ts";
 
 export interface BoardOptions {
-  /** The svg's id, from which the ids of its parts are derived. */
+  /** The svg's id, from which the ids of its parts are derived; without its prefix it is a class too. */
   id: string;
   /** The board's English name, which the page translates. */
   label: string;
@@ -56,7 +57,7 @@ export abstract class BoardView {
   readonly root: SVGSVGElement;
   readonly layers = new Map<string, SVGGElement>();
   readonly keyboard: BoardKeyboard;
-  /** What the svg shows. */
+  /** The visible part of the board. */
   vb: ViewRect = { x: 0, y: 0, w: 1, h: 1 };
   /** True while the learner hasn't moved the view since the last framing. */
   untouched = false;
@@ -71,6 +72,8 @@ export abstract class BoardView {
   private readonly listening = new AbortController();
   private readonly pointers = new Map<number, { x: number; y: number }>();
   private gesture: Press | Pinch | undefined;
+  /** Things held by further fingers while the first one holds something, by pointer. */
+  private readonly alsoHeld = new Map<number, Release>();
   private framedWidth = 1;
   /** The drawing waits for the end of the action under way. */
   private queued = false;
@@ -81,7 +84,7 @@ export abstract class BoardView {
     container.classList.add("board-area");
     this.root = svgEl("svg", {
       id,
-      class: "editor-svg",
+      class: `editor-svg ${boardKind(id)}`,
       role: "application",
       tabindex: 0,
       "aria-label": boardName(id, label),
@@ -308,7 +311,13 @@ export abstract class BoardView {
     this.vb = this.framing(rect);
     this.framedWidth = this.vb.w;
     this.untouched = true;
+    this.markFitted(true);
     this.applyViewBox();
+  }
+
+  /** For the styles: a button that would fit the drawing again has nothing to do then. */
+  private markFitted(fitted: boolean): void {
+    this.root.toggleAttribute("data-fitted", fitted);
   }
 
   /** Zooms in around a point until the drawing is readable. */
@@ -325,6 +334,7 @@ export abstract class BoardView {
 
   centreOn(x: number, y: number, within: ViewRect): void {
     this.vb = centredOn(this.vb, x, y, within);
+    this.markFitted(false);
     this.applyViewBox();
   }
 
@@ -364,16 +374,20 @@ export abstract class BoardView {
   moveView(view: ViewRect): void {
     this.vb = view;
     this.untouched = false;
+    this.markFitted(false);
     this.applyViewBox();
   }
 
   // Pointers
 
   private down(event: PointerEvent): void {
+    if (event.button !== 0) return;
+    endTyping();
     this.root.setPointerCapture(event.pointerId);
     this.pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
     if (this.pointers.size > 2) return;
     if (this.pointers.size === 2) {
+      if (this.holdAlso(event)) return;
       this.breakOff();
       this.startPinch();
       return;
@@ -392,6 +406,25 @@ export abstract class BoardView {
     };
     this.gesture = gesture;
     gesture.release = this.press(target, event);
+  }
+
+  /** A finger beside one that holds something may hold another thing; else two fingers zoom. */
+  private holdAlso(event: PointerEvent): boolean {
+    const { gesture } = this;
+    if (gesture?.kind === "pinch" || !gesture?.release) return false;
+    const release = this.press(this.pick(event), event);
+    if (!release) return false;
+    this.alsoHeld.set(event.pointerId, release);
+    this.pointers.delete(event.pointerId);
+    return true;
+  }
+
+  /** Whether the pointer held something besides the first one. */
+  private letGoAlso({ pointerId }: PointerEvent): boolean {
+    const release = this.alsoHeld.get(pointerId);
+    this.alsoHeld.delete(pointerId);
+    release?.();
+    return release !== undefined;
   }
 
   private startPinch(): void {
@@ -439,6 +472,7 @@ export abstract class BoardView {
   }
 
   private up(event: PointerEvent): void {
+    if (this.letGoAlso(event)) return;
     this.pointers.delete(event.pointerId);
     const { gesture } = this;
     if (!gesture) return;
@@ -454,6 +488,7 @@ export abstract class BoardView {
   }
 
   private cancel(event: PointerEvent): void {
+    if (this.letGoAlso(event)) return;
     this.pointers.delete(event.pointerId);
     this.breakOff();
   }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { inReadingOrder, nextStop } from "./boardKeyboard.ts";
+import type { KeyboardStop } from "./boardTarget.ts";
 import { centredOn, frameAbove, revealing, zoomAbout } from "./viewRect.ts";
 
 const limits = { closest: 3, widest: 80 };
@@ -63,4 +64,12 @@ test("the keyboard visits everything once, row by row, and goes round", () => {
     "e",
   ]);
   expect(nextStop([], [0, 0], 1)).toBeUndefined();
+
+  // two things at one place are two stops
+  const twins = [stop("a", 0, 0), stop("b", 2, 0), stop("c", 2, 0), stop("d", 4, 0)];
+  const tour: KeyboardStop[] = [twins[0]!];
+  for (let i = 0; i < 4; i++) tour.push(nextStop(twins, [tour[i]!.x, 0], 1, tour[i])!);
+  expect(tour.map(({ target }) => target.id)).toEqual(["a", "b", "c", "d", "a"]);
+  // one that the drawing has moved since is still the one to go on from
+  expect(nextStop(twins, [9, 9], 1, stop("a", 9, 9))?.target.id).toBe("b");
 });

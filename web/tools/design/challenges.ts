@@ -4,6 +4,7 @@ import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import { type DesignRunResult, goalHolds } from "../../../core/src/run/designRuns.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { nameWithValue } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import type { ChallengeState } from "../../platform/index.ts";
 
@@ -17,7 +18,7 @@ interface Check {
 export interface CheckWords {
   lang: string;
   valueLabel(key: string): string;
-  /** What a value means that is no quantity; null for one that is. */
+  /** Words for a value that isn't a quantity, such as a time that never came; null for a quantity. */
   valueMeaning(key: string, value: number): string | null;
   engineText(code: string, message: string): string;
 }
@@ -26,7 +27,7 @@ const operators = { eq: "=", ne: "≠", lt: "<", le: "≤", gt: ">", ge: "≥" }
 
 /** The lesson's challenges: which were met, and how the latest design does. */
 export class DesignChallenges {
-  /** What was met once stays met. */
+  /** A solved challenge stays solved, whatever the design becomes. */
   readonly solved: Record<string, ChallengeState>;
   private checks = new Map<string, Check>();
   /** Those whose check the learner asked for, the latest last. */
@@ -56,9 +57,18 @@ export class DesignChallenges {
     return met;
   }
 
-  private meets(id: string): boolean {
+  /** Whether the latest design that was judged meets the challenge. */
+  meets(id: string): boolean {
     const check = this.checks.get(id);
     return check !== undefined && !check.error && check.failed.length === 0;
+  }
+
+  /** By challenge, whether the latest judged design meets it, and the goals that it misses. */
+  results(): Record<string, { solved: boolean; failed: string[] }> {
+    const judged = [...this.checks].map(([id, { failed }]) => {
+      return [id, { solved: this.meets(id), failed: failed.map(({ key }) => key) }] as const;
+    });
+    return Object.fromEntries(judged);
   }
 
   ask(id: string): void {
@@ -66,7 +76,7 @@ export class DesignChallenges {
     this.asked.add(id);
   }
 
-  /** What the check that the learner asked for has found; null without one. */
+  /** Returns the result of the last check that the learner asked for, in words, or null. */
   reason(id: string, words: CheckWords): string | null {
     const check = this.asked.has(id) ? this.checks.get(id) : undefined;
     if (!check) return null;
@@ -77,7 +87,7 @@ export class DesignChallenges {
       const label = words.valueLabel(key);
       const got = entryOf(check.values, key);
       const meaning = got === undefined ? null : words.valueMeaning(key, got);
-      if (meaning !== null) return `${label}: ${meaning}`;
+      if (meaning !== null) return nameWithValue(lang, label, meaning);
       return labText(lang, "de_goal", {
         ...{ label, got: goalNumber(got) },
         ...{ op: operators[op], value: goalNumber(value) },

@@ -20,5 +20,28 @@ export function rampColour(value: number, low: number, high: number): Rgb {
   return [mix(0), mix(1), mix(2)];
 }
 
+/**
+ * The stops of a gradient along a line on which the value changes evenly between the given shares:
+ * one at each share, and wherever the ramp itself has a colour of its own.
+ */
+export function rampStops(
+  values: readonly (readonly [share: number, value: number])[],
+  low: number,
+  high: number,
+): [share: number, colour: Rgb][] {
+  const marks = colourRamp.map((_, i) => low + ((high - low) * i) / (colourRamp.length - 1));
+  return values.flatMap(([share, value], i): [number, Rgb][] => {
+    const [next, reached] = values[i + 1] ?? [share, value];
+    const passed = marks
+      .map(mark => (mark - value) / (reached - value))
+      .filter(part => next > share && part > 0 && part < 1)
+      .sort((a, b) => a - b);
+    return [0, ...passed].map(part => [
+      share + (next - share) * part,
+      rampColour(value + (reached - value) * part, low, high),
+    ]);
+  });
+}
+
 export const cssColour = (colour: Rgb): string =>
   `rgb(${colour.map(channel => Math.round(channel * 255)).join(", ")})`;

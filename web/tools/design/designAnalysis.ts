@@ -11,7 +11,7 @@ import { RunSession } from "../../../core/src/run/session.ts";
  */
 export class DesignAnalysis {
   readonly design: DesignDocument;
-  /** There once the run has ended. */
+  /** Set when the run has ended. */
   result: DesignRunResult | undefined;
   private readonly session: RunSession;
 
@@ -25,7 +25,7 @@ export class DesignAnalysis {
     );
   }
 
-  /** Goes on for so many milliseconds, or for one step that takes longer; tells whether it is done. */
+  /** Computes for the given milliseconds, at least one step. Returns whether the run has ended. */
   work(ms: number): boolean {
     const { session } = this;
     const end = performance.now() + ms;
@@ -44,7 +44,7 @@ export class DesignAnalysis {
     return true;
   }
 
-  /** The result, for which the page waits if it isn't there yet. */
+  /** Computes the rest of the run at once and returns its result. */
   finish(): DesignRunResult {
     this.work(Number.POSITIVE_INFINITY);
     if (!this.result) throw new Error("a run that doesn't end");

@@ -5,11 +5,13 @@ import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { initialDesign, withDesign } from "../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { joinNames } from "../../i18n/languageTags.ts";
 import { tableText } from "../../i18n/localeTables.ts";
-import { byId, setHidden, setText } from "../../page/dom.ts";
+import { setHidden, setText } from "../../page/dom.ts";
 import type { BuilderState } from "../../platform/index.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import { AtRest } from "../editing/atRest.ts";
+import { findingBox } from "../editing/cardRows.ts";
 import { challengeCards, clearCards, renderExamples } from "../editing/challengeCards.ts";
 import { designText } from "../editing/editableDesign.ts";
 import { doEditKey } from "../editing/editKeys.ts";
@@ -21,17 +23,25 @@ import type {
   LessonEditor,
   RunHandle,
 } from "../editing/lessonEditor.ts";
+import { EditorPlaces } from "../editing/places.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
+import { type DesignPicture, SceneFollower } from "../editing/sceneFollower.ts";
 import { StatusLine } from "../editing/statusLine.ts";
-import { editTools, renderTools, toolButton, toolGroup, viewTools } from "../editing/toolbar.ts";
+import {
+  commandButton,
+  editTools,
+  renderTools,
+  toolChoice,
+  viewTools,
+} from "../editing/toolbar.ts";
 import { RunDriver } from "../stage/runDriver.ts";
 import { errorText } from "../texts/refusals.ts";
 import { type CheckWords, DesignChallenges } from "./challenges.ts";
 import { DesignAnalysis } from "./designAnalysis.ts";
-import { engineErrorBox, resultCards } from "./designCards.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
 import { DesignReference, type DesignReferenceContext } from "./designReference.ts";
-import { type DesignPanelModule, designKindScenes } from "./kinds.ts";
+import { designKindScenes } from "./kinds.ts";
+import type { DesignPanelModule } from "./onStage.ts";
 import {
   type DesignKindPanel,
   type DesignPanelHost,
@@ -40,20 +50,25 @@ import {
   type TextVars,
 } from "./panel.ts";
 
-/** The example that stands for the lesson's own start. */
+/** The id under which the lesson's start design is listed among the examples. */
 const startOver = "__start";
 const analysisDelay = 120; // ms after an edit
-const sceneDelay = 150; // ms after an edit
-/** What a long analysis takes of a frame, in ms; between its pieces the page draws. */
+/**
+ * Milliseconds of computing between two pictures of the page, so that a long analysis doesn't block
+ * it.
+ */
 const slice = 8;
 
-/** Makes the editor of a lesson whose learners change its design; nothing for a kind without one. */
+/** Returns the factory of the lesson's design editor, or undefined when its kind has none. */
 export async function designEditor(pack: LessonPack): Promise<EditorFactory | undefined> {
   const panel = await findPanel(pack.lesson?.designEditor?.kind);
   return panel && (context => new DesignEditorHost(context, panel));
 }
 
-/** Makes the drawing of a lesson's own design, which the learner only looks at. */
+/**
+ * Returns what draws the lesson's own design for guided mode, or undefined when its kind has no
+ * drawing.
+ */
 export async function designReference(
   pack: LessonPack,
 ): Promise<((context: DesignReferenceContext) => ReferenceView) | undefined> {
@@ -75,9 +90,6 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   readonly spec: DesignEditorTask;
   readonly hostApi: EditorHost;
   private chosenView: "2d" | "3d";
-  /** The design has changed since it was drawn in 3D, where nobody saw it. */
-  private sceneStale = false;
-
   private readonly registry: EditorContext["registry"];
   private readonly panel: DesignKindPanel;
   private readonly tasks: DesignChallenges;
@@ -85,30 +97,38 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   /** The latest headless run; of another design than the present one until the learner rests. */
   private analysis: DesignAnalysis | undefined;
   private pieces: ReturnType<typeof setTimeout> | undefined;
-  /** The design whose outcome the learner has asked for, by a check or a run. */
+  /** The JSON text of the design that was last checked or run to its end. */
   private checkedText: string | null = null;
-  /** The design that is being run. */
+  /** The JSON text of the design that the run was started with. */
   private runText: string | null = null;
   private runSession: RunSession | undefined;
-  /** The moment of the run that is drawn. */
+  /** The tick and state of the run at the last drawing. */
   private drawnMoment = "";
-  /** The picks of the panel's edit model when the card was drawn last. */
+  /** `picks` of the edit model at the last drawing of the card. */
   private shownPicks = 0;
-  /** What the panel shows. */
+  /** False while the card shows a selection that the learner didn't make. */
+  picked = false;
+  /** The report that the panel got last. */
   private reported: ShownReport = noReport;
   private finished: RunSession | undefined;
   private outcomes = 0;
   private analyses = 0;
   private mounted = false;
-  private sceneLoads = 0;
-  private sceneStands = false;
-  /** The design whose report is part of the 3D scene. */
+  /** The JSON text of the design whose report the 3D scene shows. */
   private sceneReport: string | null = null;
-  private redraw = 0;
+  /** The tools and cards wait for the end of the action under way. */
+  private queued = false;
   private readonly analyseSoon = new AtRest(() => this.analyse(), analysisDelay);
-  private readonly sceneSoon = new AtRest(() => this.refreshScene(), sceneDelay);
+  private readonly scene = new SceneFollower(
+    () => this.hostApi.view(),
+    () => this.picture(),
+  );
 
-  constructor({ pack, registry, host, saved }: EditorContext, { makePanel }: DesignPanelModule) {
+  constructor(
+    { pack, registry, host, saved }: EditorContext,
+    { makePanel }: DesignPanelModule,
+    private readonly places = new EditorPlaces(),
+  ) {
     const spec = pack.lesson?.designEditor;
     if (!spec) throw new Error("the lesson has no design to edit");
     this.pack = pack;
@@ -123,7 +143,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     );
     this.tasks = new DesignChallenges(spec.challenges, saved?.challenges);
     this.panel = makePanel(this);
-    this.line = new StatusLine((text, error) => host.status(text, error));
+    this.line = new StatusLine((...said) => host.status(...said));
     this.model.onChange(designChanged => {
       if (this.model.refusal === null) this.line.settle("refusal");
       if (designChanged) this.changed();
@@ -131,7 +151,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     });
   }
 
-  // What the page asks
+  // Called by the page
 
   get lang(): string {
     return this.hostApi.lang();
@@ -209,9 +229,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   mount(): void {
     this.mounted = true;
-    const area = byId("editor");
+    const area = this.places.element("editor");
     area.replaceChildren();
-    this.panel.mount(area);
+    this.panel.mount(area, this.places.prefix);
     this.showReport();
     this.draw();
     this.analyseSoon.soon();
@@ -221,34 +241,39 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.model.endDrag();
     this.mounted = false;
     this.analyseSoon.cancel();
-    this.sceneSoon.cancel();
     clearTimeout(this.pieces);
-    cancelAnimationFrame(this.redraw);
-    this.redraw = 0;
-    this.sceneLoads++;
-    this.sceneStands = false;
+    this.queued = false;
+    this.scene.stop();
     this.panel.unmount();
     const cards = ["editorBar", "bChallenges", "bExamples", "bSelected", "bResults"];
-    clearCards(cards.map(byId), byId("bSelectedCard"));
-    setHidden(byId("chartCard"), true);
+    clearCards(
+      cards.map(name => this.places.element(name)),
+      this.places.element("bSelectedCard"),
+    );
+    setHidden(this.places.element("chartCard"), true);
   }
 
   translate(): void {
     if (!this.mounted) return;
-    // parts and states have their names on the board
+    // the board shows names, which depend on the language
     this.panel.editor?.render();
     this.draw();
   }
 
-  /** Draws the tools and cards anew with the next picture, once for all that changes before it. */
+  /**
+   * Redraws the tools and cards once for all that one action changes. It happens right after the
+   * drawing has changed: browsers may lay out the page before the next picture, and would do it again.
+   */
   private drawSoon(): void {
-    if (!this.mounted || this.redraw !== 0) return;
-    this.redraw = requestAnimationFrame(() => this.draw());
+    if (!this.mounted || this.queued) return;
+    this.queued = true;
+    queueMicrotask(() => {
+      if (this.queued) this.draw();
+    });
   }
 
   private draw(): void {
-    cancelAnimationFrame(this.redraw);
-    this.redraw = 0;
+    this.queued = false;
     if (!this.mounted) return;
     this.drawTools();
     const { lang, panel, tasks } = this;
@@ -258,32 +283,40 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
         records: tasks.solved,
         lang,
         ofPack: key => packText(this.pack, key, lang),
+        id: this.places.id,
         checks: {
           ids: ["dc_", "dcr_"],
           check: id => this.check(id),
+          passed: id => tasks.meets(id),
           reason: id => (this.hasResults ? tasks.reason(id, this.checkWords) : null),
         },
       }),
-      byId("bChallenges"),
+      this.places.element("bChallenges"),
     );
-    renderExamples(byId("bExamples"), this.words("examples"), [
+    renderExamples(this.places.element("bExamples"), this.words("examples"), [
       { id: startOver, title: this.words("reset") },
     ]);
     this.drawCard();
-    render(this.results(), byId("bResults"));
-    const charted = panel.chart?.(byId("chart")) ?? false;
-    setHidden(byId("chartCard"), !charted);
-    if (charted) setText(byId("hChart"), this.words("chart"));
+    render(this.results(), this.places.element("bResults"));
+    const charted = panel.chart?.(this.places.element("chart")) ?? false;
+    setHidden(this.places.element("chartCard"), !charted);
+    if (charted) setText(this.places.element("hChart"), this.words("chart"));
   }
 
   private drawCard(): void {
     const { picks } = this.panel.ed;
-    const card = this.panel.selected();
-    render(card ?? nothing, byId("bSelected"));
-    // the page turns to a card that appears
-    if (picks !== this.shownPicks) setHidden(byId("bSelectedCard"), true);
+    const content = this.panel.selected();
+    const card = this.places.element("bSelectedCard");
+    render(content ?? nothing, this.places.element("bSelected"));
+    if (picks !== this.shownPicks) {
+      this.picked = true;
+      // the page opens the card's tab when the card appears, so it has to appear again for each pick
+      setHidden(card, true);
+    } else if (card.hidden) {
+      this.picked = false;
+    }
     this.shownPicks = picks;
-    setHidden(byId("bSelectedCard"), card === null);
+    setHidden(card, content === null);
   }
 
   private drawTools(): void {
@@ -291,29 +324,47 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     if (!panel.editor) return;
     const { ed } = panel;
     const tools = panel.tools();
-    const display = tools.filter(tool => tool.display);
+    const choice = tools.filter(tool => !tool.display);
+    // in a row of their own, buttons that come with the results would make the drawing smaller
+    const beside =
+      choice.length > 1
+        ? nothing
+        : tools.map(tool =>
+            tool.display && tool.icon ? commandButton({ ...tool, icon: tool.icon }) : nothing,
+          );
     renderTools(
-      byId("editorBar"),
+      this.places.element("editorBar"),
       panel.editor.root,
-      html`${toolGroup("kind", tools.filter(tool => !tool.display).map(toolButton))}
-        ${display.length > 0 ? toolGroup("display", display.map(toolButton)) : nothing}
-        ${editTools({
-          ...{ model, lang, undo: () => this.undo(), redo: () => this.redo() },
-          remove: ed.removes
-            ? { enabled: ed.canRemove, run: () => panel.removeSelected() }
-            : undefined,
-        })}
-        ${viewTools(panel.editor, lang)}`,
+      html`${toolChoice(choice.length > 1 ? tools : choice)}
+        ${editTools(
+          {
+            ...{ model, lang, undo: () => this.undo(), redo: () => this.redo() },
+            id: this.places.id,
+            remove: ed.removes
+              ? { enabled: ed.canRemove, run: () => panel.removeSelected() }
+              : undefined,
+          },
+          beside,
+        )}
+        ${viewTools(panel.editor, lang, this.places.id)}`,
     );
   }
 
   private results() {
     const error = this.analysisNow?.result?.error;
-    if (error) return engineErrorBox(this.engineText(error.code, error.message));
+    if (error) {
+      return html`<p id=${this.places.id("deError")} class="errbox">${this.engineText(error.code, error.message)}</p>`;
+    }
     if (!this.panel.resultsAtOnce && !this.shownReport().state) return nothing;
     const stale = this.checkedText === null && this.outcomes > 0;
-    const head = this.hasResults ? "checked" : stale ? "stale" : "preview";
-    return resultCards(this.words(head), this.panel.results());
+    const goesOn = this.runSession !== undefined && this.runSession !== this.finished;
+    const head = goesOn ? "running" : this.hasResults ? "checked" : stale ? "stale" : "preview";
+    const { lines, issues } = this.panel.results();
+    return html`<p id=${this.places.id("deState")} class="note">${this.words(head)}</p>
+      <ul id=${this.places.id("deLines")} class="plain answer">${lines.map(line => html`<li>${line}</li>`)}</ul>
+      <div class="findings answer">${issues.map(({ text, error }, i) =>
+        findingBox(this.places.id(`dei_${i}`), text, error),
+      )}</div>`;
   }
 
   // Edits
@@ -339,14 +390,16 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     return true;
   }
 
-  /** Something about the editing has changed, or a drag has moved a part of the design. */
+  /** Handles changes of the selection and the tool, the steps of a drag, and a drag in vain. */
   private adjusted(): void {
-    if (this.model.dragging) this.showReport();
+    this.showReport();
     this.drawSoon();
   }
 
   private changed(): void {
     this.checkedText = null;
+    // the message was about the design before this change
+    this.line.settle("note");
     if (this.runText !== null && this.runText !== designText(this.model.design)) {
       this.forgetRun();
       this.hostApi.edited();
@@ -367,17 +420,16 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   /** Under the drawing the 3D view stays as it was; when it is seen, it has to be right. */
   set view(view: "2d" | "3d") {
     this.chosenView = view;
-    if (view === "3d" && this.sceneStale) this.refreshScene();
+    if (view === "3d") this.scene.seen();
   }
 
   private sceneChanged(): void {
-    if (this.chosenView === "3d") this.sceneSoon.soon();
-    else this.sceneStale = true;
+    this.scene.changed(this.chosenView === "3d");
   }
 
-  // What the engine says
+  // The engine's analysis
 
-  /** The run of the present design, if it was begun. */
+  /** The analysis of the present design, finished or not, if there is one. */
   private get analysisNow(): DesignAnalysis | undefined {
     return this.analysis?.design === this.model.design ? this.analysis : undefined;
   }
@@ -389,7 +441,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     return this.analysis;
   }
 
-  /** Runs the design a little at a time, until it is done or another one. */
+  /** Runs the design in short pieces and shows the result. The next edit stops it. */
   private analyse(): void {
     const analysis = this.analysisNow ?? this.newAnalysis();
     const go = () => {
@@ -403,7 +455,10 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     go();
   }
 
-  /** Judges the challenges by the present design; returns whether one was met for the first time. */
+  /**
+   * Checks all challenges with the present design. Returns whether one was solved for the first
+   * time.
+   */
   private judge(): boolean {
     const analysis = this.analysisNow ?? this.newAnalysis();
     const result = analysis.finish();
@@ -413,7 +468,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.showReport();
     if (met.length > 0) {
       const titles = met.map(({ titleKey }) => packText(this.pack, titleKey, this.lang));
-      this.say("lb_solved", { title: titles.join(", ") });
+      this.line.praise(labText(this.lang, "lb_solved", { title: joinNames(this.lang, titles) }));
       this.hostApi.saveSoon();
     }
     this.drawSoon();
@@ -423,7 +478,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private check(id: string): void {
     this.model.endDrag();
     this.tasks.ask(id);
-    // what the line said of an earlier check no longer holds
+    // the message may be about an earlier check
     if (!this.judge()) this.line.clear();
     this.hostApi.refresh?.();
   }
@@ -459,6 +514,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   prepare(): RunHandle {
     this.model.endDrag();
+    this.panel.runBegins?.();
     const design = structuredClone(this.model.design) as DesignDocument;
     const session = new RunSession(withDesign(this.pack, design), this.registry);
     session.annotations = { design };
@@ -495,7 +551,10 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     const { tick, state } = session;
     if (state === "stopped" && this.finished !== session) {
       this.finished = session;
-      if (!this.judge()) this.line.say(this.words("done"));
+      const solvedNow = this.judge();
+      const error = this.analysisNow?.result?.error;
+      if (error) this.line.say(this.engineText(error.code, error.message), "refusal");
+      else if (!solvedNow) this.line.say(this.words("done"));
     }
     const moment = `${tick}/${state}`;
     if (moment === this.drawnMoment) return;
@@ -506,25 +565,18 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   // The 3D view
 
-  private refreshScene(): void {
-    this.refresh3d().catch((error: unknown) => {
-      console.error("the design could not be drawn:", error);
-    });
+  refresh3d(): Promise<void> {
+    return this.scene.draw();
   }
 
-  async refresh3d(): Promise<void> {
-    this.sceneSoon.cancel();
-    const view = this.hostApi.view();
-    if (!view) return;
-    this.sceneStale = false;
+  private picture(): DesignPicture {
     const { panel, model } = this;
-    const load = ++this.sceneLoads;
-    const scene = panel.scene(model.design as DesignDocument, this.hostApi.low?.() ?? false);
+    const design = model.design as DesignDocument;
     const running = this.runSession?.bodies() ?? [];
-    const poses =
-      running.length > 0 ? running : (panel.poses?.(model.design as DesignDocument) ?? []);
-    await view.load({ scene, files: new Map() }, poses, [], { keepCamera: this.sceneStands });
-    if (load === this.sceneLoads) this.sceneStands = true;
+    return {
+      scene: panel.scene(design, this.hostApi.low?.() ?? false),
+      poses: running.length > 0 ? running : (panel.poses?.(design) ?? []),
+    };
   }
 
   // Automation
@@ -532,19 +584,28 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   snapshot(): object {
     const { model, outcomes, analyses, analysisNow } = this;
     const { state, values } = this.shownReport();
+    const session = this.hostApi.session?.();
     return {
       kind: model.kind,
       design: model.design,
       canUndo: model.canUndo,
       canRedo: model.canRedo,
+      dragging: model.dragging,
       refusal: model.refusal,
       challenges: { ...this.tasks.solved },
       checked: this.hasResults,
       view: this.view,
-      state,
-      values,
-      error: analysisNow?.result?.error ?? null,
-      ...{ outcomes, analyses, loaded3d: this.sceneStands },
+      checks: this.tasks.results(),
+      live: state && { state, values },
+      liveError: analysisNow?.result?.error ?? null,
+      run: session
+        ? {
+            ...{ state: session.state, tick: session.tick },
+            values: session.designState()?.values ?? null,
+            record: session.state === "stopped" ? session.record() : null,
+          }
+        : null,
+      ...{ outcomes, analyses, loaded3d: this.scene.stands },
       ...this.panel.info(),
     };
   }

@@ -3,12 +3,12 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { EditableDesign } from "../editing/editableDesign.ts";
 
-/** What every kind's editor options have; the rest is the kind's own. */
+/** The part of the editor options that all kinds share. */
 export interface EditorOptions {
   operations: readonly string[];
 }
 
-/** What the lesson lets its learners do; without options they only look at the design. */
+/** Returns the lesson's editor options. Without any, no operation is allowed. */
 export function editorOptions({ lesson }: LessonPack): EditorOptions {
   const task = lesson?.designEditor;
   return task?.[task.kind] ?? { operations: [] };
@@ -29,12 +29,13 @@ export class DesignModel<
   Design extends DesignDocument = DesignDocument,
   Options extends EditorOptions = EditorOptions,
 > extends EditableDesign<Design> {
-  readonly options: Options;
-  /** What the learner began with. */
+  /** In the Studio they follow the lesson under edit. */
+  options: Options;
+  /** The design that the learner started from. */
   readonly start: Design;
   readonly author: boolean;
   readonly frozen: boolean;
-  /** The saved design doesn't fit the lesson; the start is shown. */
+  /** The saved design doesn't fit the lesson, so the start design was loaded instead. */
   readonly restoreRejected: boolean;
 
   constructor(options: Options, start: Design, saved?: Design, mode: DesignModelMode = {}) {
@@ -61,7 +62,7 @@ export class DesignModel<
     return this.options.operations.includes(operation);
   }
 
-  /** A refused edit redraws what the learner had tried to change. */
+  /** After a refused edit the listeners are called too, so that controls show the kept value again. */
   override commit(edit: (copy: Design) => void): boolean {
     if (this.frozen) return false;
     const kept = super.commit(edit);
@@ -94,14 +95,14 @@ export class DesignModel<
     this.dragStep(edit);
   }
 
-  /** Puts everything back to where the drag began; the drag goes on. */
+  /** Restores the design from before the drag, without ending the drag. */
   dragBack(): void {
     if (!this.dragging || this.design === this.settled) return;
     this.replaceDesign(this.settled as Design);
     this.emit();
   }
 
-  /** Shows another ready design; only a frozen model does. */
+  /** Shows another design. Only for frozen models. */
   replace(design: Design): void {
     if (!this.frozen) return;
     this.replaceDesign(structuredClone(design));
@@ -110,8 +111,8 @@ export class DesignModel<
 }
 
 /**
- * What a kind's edit model and panel need of a design under edit: a part of a larger design that is
- * edited like one of its own offers the same.
+ * A design under edit, as a kind's edit model and panel see it. A robot's program is part of a
+ * larger design and offers the same.
  */
 export type DesignEdits<Design extends DesignDocument, Options extends EditorOptions> = Pick<
   DesignModel<Design, Options>,

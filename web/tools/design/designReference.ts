@@ -3,12 +3,13 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
-import { byId, setHidden } from "../../page/dom.ts";
+import { setHidden } from "../../page/dom.ts";
 import type { EditorContext, EditorHost } from "../editing/lessonEditor.ts";
+import { EditorPlaces } from "../editing/places.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
 import { viewTools } from "../editing/toolbar.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
-import type { DesignPanelModule } from "./kinds.ts";
+import type { DesignPanelModule } from "./onStage.ts";
 import { type DesignKindPanel, type DesignPanelHost, noReport, type TextVars } from "./panel.ts";
 
 /** The host's session is the guided run. */
@@ -19,7 +20,10 @@ export interface DesignReferenceContext extends Pick<EditorContext, "pack" | "ho
 
 const pace = 100; // ms between two drawings of a run
 
-/** The drawing of a lesson's own design beside its 3D scene: the editor's board, on which nothing changes. */
+/**
+ * The drawing of a lesson's own design beside its 3D scene: the editor's board, on which nothing
+ * changes.
+ */
 export class DesignReference implements ReferenceView, DesignPanelHost {
   readonly reference = true;
   readonly clean = true;
@@ -30,7 +34,11 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
   private readonly panel: DesignKindPanel;
   private drawn = { moment: "", at: 0 };
 
-  constructor({ pack, host, design }: DesignReferenceContext, { makePanel }: DesignPanelModule) {
+  constructor(
+    { pack, host, design }: DesignReferenceContext,
+    { makePanel }: DesignPanelModule,
+    private readonly places = new EditorPlaces(),
+  ) {
     this.pack = pack;
     this.host = host;
     this.design = design;
@@ -53,24 +61,24 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
   }
 
   mount(): void {
-    const area = byId("editor");
+    const area = this.places.element("editor");
     area.replaceChildren();
-    this.panel.mount(area);
+    this.panel.mount(area, this.places.prefix);
     this.drawn = { moment: "", at: 0 };
     this.translate();
   }
 
   unmount(): void {
     this.panel.unmount();
-    render(nothing, byId("editorBar"));
-    render(nothing, byId("bSelected"));
-    setHidden(byId("bSelectedCard"), true);
+    render(nothing, this.places.element("editorBar"));
+    render(nothing, this.places.element("bSelected"));
+    setHidden(this.places.element("bSelectedCard"), true);
   }
 
   translate(): void {
     const { editor } = this.panel;
     if (!editor) return;
-    render(viewTools(editor, this.lang), byId("editorBar"));
+    render(viewTools(editor, this.lang, this.places.id), this.places.element("editorBar"));
     editor.render();
     this.drawCard();
   }
@@ -78,8 +86,8 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
   private drawCard(): void {
     if (!this.panel.editor) return;
     const card = this.panel.selected();
-    render(card ?? nothing, byId("bSelected"));
-    setHidden(byId("bSelectedCard"), card === null);
+    render(card ?? nothing, this.places.element("bSelected"));
+    setHidden(this.places.element("bSelectedCard"), card === null);
   }
 
   refresh(): void {

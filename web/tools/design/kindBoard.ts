@@ -7,14 +7,14 @@ import { noReport, type ShownReport, type TextVars } from "./panel.ts";
 /** How a board talks to the learner. */
 export interface BoardVoice {
   readonly lang: string;
-  /** Does an edit and says why if it is refused. */
+  /** Runs an edit and tells the learner why if it is refused. */
   attempt<Result>(edit: () => Result): Result;
   say(key: string, vars?: TextVars): void;
 }
 
 /**
- * The drawing of a kind's design. It follows the edit model until it is destroyed, and moves things
- * as they were taken hold of: an edit of the model follows each step of a drag.
+ * The drawing of a kind's design. It redraws after every change of the edit model, until it is destroyed.
+ * A dragged thing keeps its distance from the pointer.
  */
 export abstract class KindBoard<
   Ed extends KindEditModel = KindEditModel,
@@ -26,7 +26,9 @@ export abstract class KindBoard<
   /** Pixels per board unit in the present view. */
   protected scale = 1;
   private readonly stopListening: () => void;
-  /** Where a drag began, and from there to the middle of what is held. */
+  /** The effect of the current drag. Choosing another tool during the drag doesn't change it. */
+  private drag: "move" | "line" | "dropped" = "move";
+  /** Where the drag began, and the offset from there to the middle of the dragged thing. */
   private grip = { x: 0, y: 0, dx: 0, dy: 0 };
 
   /** The subclass calls `fit` when it is complete. */
@@ -35,7 +37,15 @@ export abstract class KindBoard<
     this.ed = ed;
     this.voice = voice;
     if (ed.model.frozen) this.root.classList.add("reference");
-    this.stopListening = ed.model.onChange(() => this.drawSoon());
+    this.stopListening = ed.model.onChange(() => {
+      // nothing but Escape, another tool or undo changes the model while a line is drawn: each
+      // cancels the line
+      if (this.drag === "line") {
+        this.drag = "dropped";
+        this.lineTo(null);
+      }
+      this.drawSoon();
+    });
   }
 
   override destroy(): void {
@@ -53,18 +63,24 @@ export abstract class KindBoard<
     this.draw();
   }
 
-  /** Draws the design and the report. It runs at every step of a drag, so it mustn't measure the page. */
+  /**
+   * Draws the design and the report. It runs at every step of a drag, so it mustn't measure the
+   * page.
+   */
   protected abstract override draw(): void;
 
-  /** So many pixels of the screen in board units. */
+  /** Converts screen pixels to board units. */
   protected px(pixels: number): number {
     return pixels / this.scale;
   }
 
-  /** Shows the area x0, y0, x1, y1 of the board with so many pixels around it. */
+  /**
+   * Shows the area x0, y0, x1, y1 of the board with so many pixels around it, and moves it aside if
+   * that makes `right` pixels free.
+   */
   protected frame(
     [x0, y0, x1, y1]: readonly [number, number, number, number],
-    around: { top: number; side: number; bottom: number },
+    around: { top: number; side: number; bottom: number; right?: number },
   ): void {
     const { clientWidth, clientHeight } = this.root;
     // in a classroom everything that is measured in pixels is drawn larger
@@ -73,20 +89,25 @@ export abstract class KindBoard<
     const bottom = around.bottom * larger;
     const free = [clientWidth - 2 * side, clientHeight - top - bottom - this.clearance()] as const;
     const [width, height] = [Math.max(x1 - x0, 1e-3), Math.max(y1 - y0, 1e-3)];
-    // before the board has a size, any frame will do: it is fitted again with the first
+    // without a size yet, any frame will do: the board is fitted again when it gets one
     const px = free[0] > 0 && free[1] > 0 ? Math.max(width / free[0], height / free[1]) : 0.01;
+    // the view is all that is visible, so that labels find the room beside the drawing
+    const beside = Math.max(free[0] - width / px, 0) / 2;
+    const above = Math.max(free[1] - height / px, 0) / 2;
+    const missing = (around.right ?? 0) * larger - side - beside;
+    const aside = missing > 0 && missing <= beside ? missing : 0;
     this.show({
-      x: x0 - side * px,
-      y: y0 - top * px,
-      w: width + 2 * side * px,
-      h: height + (top + bottom) * px,
+      x: x0 - (side + beside - aside) * px,
+      y: y0 - (top + above) * px,
+      w: width + 2 * (side + beside) * px,
+      h: height + (top + bottom + 2 * above) * px,
     });
   }
 
   /** Dots at every multiple of the step within an area of the board. */
   protected gridDots(step: number, x: number, y: number, width: number, height: number) {
     const id = `${this.root.id}Dots`;
-    // dots that run together say nothing
+    // dots are at least 10 px apart
     const shown = step * Math.max(1, Math.ceil(10 / (step * this.scale)));
     return svg`<pattern id=${id} x=${-shown / 2} y=${-shown / 2} width=${shown} height=${shown}
         patternUnits="userSpaceOnUse"
@@ -111,19 +132,45 @@ export abstract class KindBoard<
   /** Moves the thing that is held so that its middle comes near that point of the board. */
   protected carry(_target: BoardTarget, _x: number, _y: number): void {}
 
+  /** Whether the tool in hand draws lines. */
+  protected get drawsLines(): boolean {
+    return false;
+  }
+
+  /** Called when a drag begins a line. */
+  protected lineFrom(_target: BoardTarget, _x: number, _y: number): void {}
+
+  /** Shows the line up to the pointer, or removes it when the event is null. */
+  protected lineTo(_event: BoardEvent | null, _target?: BoardTarget): void {}
+
+  /** Called when the line is let go. Without an event it was cancelled. */
+  protected lineEnds(_target: BoardTarget, _event: BoardEvent | null): void {}
+
   override dragStart(target: BoardTarget, x: number, y: number): void {
+    this.drag = "move";
+    if (this.drawsLines) {
+      this.lineFrom(target, x, y);
+      this.drag = "line";
+      return;
+    }
     const [middleX, middleY] = this.grab(target) ?? [x, y];
     this.grip = { x, y, dx: middleX - x, dy: middleY - y };
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, _event: BoardEvent): void {
+  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
+    if (this.drag === "line") this.lineTo(event, target);
+    if (this.drag !== "move") return;
     const { grip } = this;
-    // what is put back stands exactly where it stood, on the grid or not
+    // back at the start of the drag, the thing gets its exact old place, even off the grid
     if (Math.hypot(x - grip.x, y - grip.y) < 1e-6) this.ed.model.dragBack();
     else this.carry(target, x + grip.dx, y + grip.dy);
   }
 
-  override dragEnd(_target: BoardTarget, _event: BoardEvent | null): void {
-    this.voice.attempt(() => this.ed.model.endDrag());
+  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
+    const { drag } = this;
+    this.drag = "move";
+    if (drag === "move") this.voice.attempt(() => this.ed.model.endDrag());
+    else this.lineTo(null);
+    if (drag === "line") this.lineEnds(target, event);
   }
 }

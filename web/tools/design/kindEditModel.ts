@@ -7,9 +7,9 @@ export interface Selection {
 }
 
 /**
- * What a learner does to designs of one kind, on top of the design's model: the tool in hand, the
- * selection, and the kind's own operations. An operation tells whether it was kept; the reason of a
- * refusal stands in the model.
+ * The base of the kinds' edit models. It adds to the design's model the tool in hand and the
+ * selection; each kind adds its own operations. An operation returns whether the edit was kept; the
+ * model has the reason of a refusal.
  */
 export abstract class KindEditModel<
   Design extends DesignDocument = DesignDocument,
@@ -19,7 +19,10 @@ export abstract class KindEditModel<
   readonly model: DesignEdits<Design, Options>;
   private toolInHand: ToolName | "select" = "select";
   private chosen: Selection | null = null;
-  /** How often the learner has picked a thing: each time the page turns to what it says of it. */
+  /**
+   * Counts the learner's selections. The page shows the card again after each, even of the same
+   * thing.
+   */
   picks = 0;
 
   constructor(model: DesignEdits<Design, Options>) {
@@ -41,7 +44,7 @@ export abstract class KindEditModel<
   /** Whether the design has the thing. */
   protected abstract has(thing: Selection): boolean;
 
-  /** What is selected; a thing that an edit or an undo has taken away no longer is. */
+  /** The selected thing, or null when there is none or an edit has removed it. */
   get selected(): Selection | null {
     return this.chosen && this.has(this.chosen) ? this.chosen : null;
   }
@@ -51,7 +54,7 @@ export abstract class KindEditModel<
     this.hold(selection);
   }
 
-  /** Selects what is being moved, about which the learner hasn't asked. */
+  /** Selects a thing without turning the page to its card, as for a thing that is only moved. */
   protected hold(selection: Selection | null): void {
     this.chosen = selection;
     this.model.emit();
@@ -66,7 +69,7 @@ export abstract class KindEditModel<
     return this.toolInHand;
   }
 
-  /** Takes up a tool, even the same one anew: what was half done or selected is let go. */
+  /** Chooses a tool. Clears the selection and whatever the tool before had begun. */
   setTool(tool: ToolName | "select"): void {
     this.toolInHand = tool;
     this.chosen = null;
@@ -74,25 +77,36 @@ export abstract class KindEditModel<
     this.model.emit();
   }
 
-  /** Forgets what the tool has begun, such as a line with one end; tells whether there was anything. */
+  /** Drops what the tool has begun, such as a line with one end. Returns whether there was anything. */
   protected dropPending(): boolean {
     return false;
   }
 
-  /** One step back from whatever is under way: the half-done thing, then the tool, then the selection. */
+  /** Escape: drops what was begun, or else the tool, or else the selection. */
   cancel(): void {
     if (this.dropPending()) this.model.emit();
     else if (this.toolInHand !== "select") this.setTool("select");
     else this.select(null);
   }
 
-  /** Refuses an operation that never comes to an edit, with a sentence like those of the kind's rules. */
+  /**
+   * Refuses an operation before any edit. The sentence must be one that the kind's panel can
+   * translate.
+   */
   protected refuse(why: string): false {
     this.model.refusal = why;
     return false;
   }
 
-  /** False for a kind whose designs keep all that they have. */
+  /**
+   * Refuses an addition to a full list with the sentence for a task's limit, which panels can
+   * translate.
+   */
+  protected hasRoom(name: string, list: readonly unknown[], most: number): boolean {
+    return list.length < most || this.refuse(`more ${name} than the task allows`);
+  }
+
+  /** False for kinds in which nothing can be deleted. */
   readonly removes: boolean = true;
 
   /** Whether the selected thing may be removed. */
@@ -100,7 +114,7 @@ export abstract class KindEditModel<
     return this.selected !== null && this.allowed("delete");
   }
 
-  /** Removes what is selected, with all that can't be without it. */
+  /** Removes the selected thing and everything that depends on it. */
   removeSelected(): boolean {
     const { selected } = this;
     if (!selected || !this.canRemove) return false;
@@ -109,7 +123,10 @@ export abstract class KindEditModel<
 
   protected remove(_copy: Design, _thing: Selection): void {}
 
-  /** The first free id of the form "n1", also beside those of the lesson's own things that are gone. */
+  /**
+   * The first free id such as "n1". Ids of the start design stay taken even after their things are
+   * deleted.
+   */
   protected nextId(prefix: string, ...taken: (readonly { id: string }[] | undefined)[]): string {
     const ids = new Set(taken.flatMap(list => (list ?? []).map(({ id }) => id)));
     let number = 1;

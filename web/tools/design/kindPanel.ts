@@ -6,6 +6,7 @@ import type { BoardTarget } from "../boards/boardTarget.ts";
 import { factRow, type OfferedValues, offeredRow } from "../editing/cardRows.ts";
 import { sameValue } from "../editing/offered.ts";
 import type { Tool } from "../editing/toolbar.ts";
+import type { DesignScene } from "../stage/scenes.ts";
 import type { IconDrawing, IconName } from "../widgets/icons.ts";
 import type { DesignEdits, EditorOptions } from "./designModel.ts";
 import type { BoardVoice, KindBoard } from "./kindBoard.ts";
@@ -18,10 +19,11 @@ import {
   type ShownReport,
   type TextVars,
 } from "./panel.ts";
-import type { DesignScene } from "./scenes.ts";
 import { type RefusalWords, wordRefusal } from "./words.ts";
 
-/** The part of its editor that a kind's panel uses; one that edits a part of a design has no more. */
+/**
+ * The host, as a panel sees it. A panel inside another one, as the robot's program, gets no more.
+ */
 export type KindPanelHost<Design extends DesignDocument, Options extends EditorOptions> = Omit<
   DesignPanelHost<Design, Options>,
   "model"
@@ -31,15 +33,15 @@ export interface ToolChoice {
   id: string;
   tool: string;
   icon: IconName | IconDrawing;
-  /** The keys of its name and of what it says when it is taken up. */
+  /** Text keys of its name and of the hint shown when it is chosen. */
   label: string;
   hint?: string;
   offered?: boolean;
 }
 
 /**
- * What the panels of all kinds do alike. A kind adds its board, its tools, its card and its words;
- * `Report` is what its engine says of a design.
+ * The base of all kinds' panels. A kind adds its board, tools, card and texts. `Report` is the type of its
+ * engine's report.
  */
 export abstract class KindPanel<
   Design extends DesignDocument,
@@ -55,8 +57,9 @@ export abstract class KindPanel<
   /** The report that is shown. */
   protected report: ShownReport<Report> = noReport;
   abstract readonly textPrefix: string;
-  /** The kind's refusals in the learner's words, the first match first. */
+  /** Texts for the refusals of the kind's rules. The first match counts. */
   protected readonly refusals: readonly RefusalWords[] = [];
+  private idPrefix = "";
 
   constructor(ui: KindPanelHost<Design, Options>, ed: Ed) {
     this.ui = ui;
@@ -73,7 +76,7 @@ export abstract class KindPanel<
   /** `idPrefix` comes before the id that the board's drawing has on the page. */
   protected abstract makeBoard(element: HTMLElement, idPrefix: string): Board;
 
-  /** What the learner calls a thing of the design, by its kind and id on the board. */
+  /** Returns the learner's name for a thing of the design, by its kind and id on the board. */
   protected abstract nameOf(kind: string, id: string): string;
 
   get lang(): string {
@@ -102,7 +105,13 @@ export abstract class KindPanel<
     return wordRefusal(message, lang, this.refusals, (kind, id) => this.nameOf(kind, id));
   }
 
+  /** The id on the page of one of the panel's controls; panels side by side share none. */
+  protected id(name: string): string {
+    return this.idPrefix + name;
+  }
+
   mount(element: HTMLElement, idPrefix = ""): void {
+    this.idPrefix = idPrefix;
     const board = this.makeBoard(element, idPrefix);
     board.describe = ({ kind = "", id = "" }: BoardTarget) => this.nameOf(kind, id);
     this.editor = board;
@@ -115,12 +124,12 @@ export abstract class KindPanel<
   }
 
   showReport(report: ShownReport): void {
-    // the engine of the kind reports in the kind's form
+    // reports come from the kind's own engine
     this.report = report as ShownReport<Report>;
     this.editor?.showReport(this.report);
   }
 
-  /** The buttons that take up a tool; what `hint` names is said of the next tap. */
+  /** Buttons that choose a tool and show its hint. */
   protected toolChoices(tools: readonly ToolChoice[]): Tool[] {
     const { ed } = this;
     return tools
@@ -137,14 +146,14 @@ export abstract class KindPanel<
       }));
   }
 
-  /** What the lesson offers for a property of the selected thing; null when there is no choice. */
+  /** A row to choose one of the values that the lesson offers, or null when there is no choice. */
   protected offered<Value extends string | number>(
     row: Omit<OfferedValues<Value>, "choose"> & { set(value: Value): boolean },
   ): TemplateResult | null {
     return offeredRow({ ...row, choose: value => this.attempt(() => row.set(value)) });
   }
 
-  /** A property that can be chosen where the lesson offers a choice, else its value. */
+  /** A property of the selected thing: a choice where the lesson offers one, else only the value. */
   protected property<Value extends string | number>(
     row: Omit<OfferedValues<Value>, "choose" | "offered"> & {
       offered: readonly Value[] | undefined;
@@ -157,7 +166,7 @@ export abstract class KindPanel<
     const fact = factRow(label, word(value));
     const choice = may ? this.offered({ ...row, offered }) : null;
     if (!choice) return fact;
-    // the lesson's own value may be none of those offered
+    // a value that isn't among the offered ones has no button, so it gets a row
     return html`${offered.some(one => sameValue(one, value)) ? nothing : fact}${choice}`;
   }
 
@@ -165,7 +174,7 @@ export abstract class KindPanel<
     this.attempt(() => this.ed.removeSelected());
   }
 
-  /** The keys that mean the same in every kind. */
+  /** Handles the keys that all kinds share. */
   keydown(event: KeyboardEvent): boolean {
     if (event.key === "Escape") this.ed.cancel();
     else if (event.key === "Delete" || event.key === "Backspace") this.removeSelected();

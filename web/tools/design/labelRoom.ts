@@ -4,16 +4,20 @@ type Point = readonly [x: number, y: number];
 
 /** Finds room for the texts of a drawing: none covers another, and they keep clear of things. */
 export class LabelRoom {
-  private readonly placed: Box[] = [];
+  private readonly placed: Box[];
 
+  /** `texts` are the boxes of texts that are already placed. */
   constructor(
     private readonly frame: Box,
     private readonly things: readonly Box[],
-  ) {}
+    texts: readonly Box[] = [],
+  ) {
+    this.placed = [...texts];
+  }
 
   /**
-   * The middle of the best of some spots for a text; none when other texts are there, or when things
-   * cover more than the share `hidden` of it.
+   * Places a text at the best of the given spots and returns that spot. Returns undefined when every spot
+   * is taken by other texts, or when things cover more than the share `hidden` of the best.
    */
   find(
     spots: readonly Point[],
@@ -22,24 +26,29 @@ export class LabelRoom {
     hidden = Number.POSITIVE_INFINITY,
   ): Point | undefined {
     const boxes = spots.map(spot => boxAround(spot, width / 2, height / 2));
-    // of thousands of things, few are near
-    const around: Box = {
-      x0: Math.min(...boxes.map(({ x0 }) => x0)),
-      y0: Math.min(...boxes.map(({ y0 }) => y0)),
-      x1: Math.max(...boxes.map(({ x1 }) => x1)),
-      y1: Math.max(...boxes.map(({ y1 }) => y1)),
-    };
-    const things = this.things.filter(
-      ({ x0, y0, x1, y1 }) => x0 < around.x1 && x1 > around.x0 && y0 < around.y1 && y1 > around.y0,
-    );
-    const best = chooseLabelBox(boxes, [...this.placed, ...this.placed, ...things], this.frame);
+    const things = near(boxes, this.things);
+    const texts = near(boxes, this.placed);
+    const best = chooseLabelBox(boxes, [...texts, ...texts, ...things], this.frame);
     const box = boxes[best];
     if (!box) return undefined;
     const area = width * height;
-    if (this.placed.some(other => overlap(box, other) > 0.1 * area)) return undefined;
+    const touching = Math.min(hidden, 0.1) * area;
+    if (texts.some(other => overlap(box, other) > touching)) return undefined;
     const covered = things.reduce((sum, thing) => sum + overlap(box, thing), 0);
     if (covered > hidden * area) return undefined;
     this.placed.push(box);
     return spots[best];
   }
+}
+
+/** Those of the others that any of the boxes may touch: there may be thousands. */
+function near(boxes: readonly Box[], others: readonly Box[]): Box[] {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const { x0, y0, x1, y1 } of boxes) {
+    left = Math.min(left, x0);
+    top = Math.min(top, y0);
+    right = Math.max(right, x1);
+    bottom = Math.max(bottom, y1);
+  }
+  return others.filter(({ x0, y0, x1, y1 }) => x0 < right && x1 > left && y0 < bottom && y1 > top);
 }

@@ -6,7 +6,7 @@ import type { KindEditModel } from "./kindEditModel.ts";
 
 type Point = readonly [x: number, y: number];
 
-/** The line that is being drawn, from a thing to where the pointer is. */
+/** A line from a thing to the pointer. */
 interface Band {
   from: string;
   to: Point;
@@ -30,18 +30,17 @@ export abstract class LineBoard<
     this.root.addEventListener("pointerleave", () => this.stretch(null));
   }
 
-  /** Whether the tool in hand draws lines. */
-  protected abstract get drawsLines(): boolean;
+  protected abstract override get drawsLines(): boolean;
 
-  /** The thing that was tapped first. */
+  /** The thing at which a line was begun with a tap, or null. */
   protected abstract get begunAt(): string | null;
 
-  /** The thing at which a line begins that is drawn from a target. */
+  /** Returns the id of the thing at which a line from this target begins. */
   protected startOf({ id }: BoardTarget): string | undefined {
     return id;
   }
 
-  /** A drag has drawn a line from one thing to wherever the event is. */
+  /** Called when a line from a thing is let go at the event's place. */
   protected abstract endLine(from: string, event: BoardEvent): void;
 
   protected reach(from: string, event: BoardEvent): void {
@@ -54,7 +53,7 @@ export abstract class LineBoard<
     this.drawSoon();
   }
 
-  /** With a mouse, the line that was begun follows the pointer between its two taps. */
+  /** Between the two taps of a line, its loose end follows the mouse. */
   private hover(event: PointerEvent): void {
     if (event.pointerType !== "mouse" || event.buttons !== 0) return;
     const from = this.begunAt;
@@ -62,27 +61,18 @@ export abstract class LineBoard<
     else this.stretch(null);
   }
 
-  override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (!this.drawsLines) super.dragStart(target, x, y);
+  protected override lineTo(event: BoardEvent | null, target?: BoardTarget): void {
+    const from = target && this.startOf(target);
+    if (event && from !== undefined) this.reach(from, event);
+    else this.stretch(null);
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    const from = this.startOf(target);
-    if (!this.drawsLines) super.dragMove(target, x, y, event);
-    else if (from !== undefined) this.reach(from, event);
-  }
-
-  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (!this.drawsLines) {
-      super.dragEnd(target, event);
-      return;
-    }
-    this.stretch(null);
+  protected override lineEnds(target: BoardTarget, event: BoardEvent | null): void {
     const from = this.startOf(target);
     if (event && from !== undefined) this.endLine(from, event);
   }
 
-  /** Where a line begins that is drawn from a thing to a point. */
+  /** Where the line from a thing to a point starts on the board. */
   protected bandStart(_from: string, _to: Point): Point | undefined {
     return undefined;
   }

@@ -7,38 +7,41 @@ import type { BodyPose } from "../../../core/src/run/session.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import type { BoardView } from "../boards/boardView.ts";
 import type { Tool } from "../editing/toolbar.ts";
+import type { DesignScene } from "../stage/scenes.ts";
 import type { View3D } from "../stage/view3d.ts";
 import type { DesignModel, EditorOptions } from "./designModel.ts";
 import type { Selection } from "./kindEditModel.ts";
-import type { DesignScene } from "./scenes.ts";
 
 export type TextVars = Record<string, string | number>;
 
-/** What a kind's panel asks of the editor that holds it, in the Lab or in the Studio. */
+/** The Lab or the Studio, as a kind's panel sees it. */
 export interface DesignPanelHost<
   Design extends DesignDocument = DesignDocument,
   Options extends EditorOptions = EditorOptions,
 > {
   readonly model: DesignModel<Design, Options>;
-  /** For the lesson's names of things; its texts may change while an author writes them. */
+  /**
+   * Has the names that the lesson gives to things. The Studio changes its texts while the author
+   * types.
+   */
   readonly pack: LessonPack;
   readonly lang: string;
-  /** Tells the learner the Lab text of that key; what is `bad` goes with the next edit. */
+  /** Shows the Lab text of a key in the status line, as an error when `bad`. */
   say(key: string, vars?: TextVars, bad?: boolean): void;
-  /** Draws the toolbar and the cards anew; changes of the model do so by themselves. */
+  /** Redraws the toolbar and the cards. Changes of the model do this without a call. */
   translate(): void;
-  /** The 3D view while the design is shown in it; an editor without one has no such member. */
+  /** Gives the 3D view while it shows this design. Absent in the Studio, which has none. */
   readonly hostApi?: { view(): View3D | undefined };
   refresh3d?(): void;
 }
 
-/** What an engine has said of a design. */
+/** An engine's report on a design, and where it comes from. */
 export interface ShownReport<Report = DesignReport> {
   state: Report | null;
   values: DesignValueMap | null;
-  /** It is the outcome that the learner asked for, of exactly this design. */
+  /** The learner has run or checked exactly this design. */
   checked: boolean;
-  /** It comes from a run that is being played. */
+  /** The report comes from a run, which may still go on. */
   running: boolean;
   /** Why the engine refused the design, once the learner has tried it. */
   error?: RunRefusal;
@@ -58,9 +61,9 @@ export interface PanelResults {
 }
 
 export interface DesignBoard extends BoardView {
-  /** Shows everything when that is more than what `fit` shows. */
+  /** Shows the whole drawing. Only for boards whose `fit` may show a part of it. */
   overview?(): void;
-  /** Where a thing, or a place of the design, is in the window. */
+  /** The position in the window of a thing or of a place on the board. */
   pointOf(target: BoardTarget): { x: number; y: number } | null;
 }
 
@@ -75,7 +78,7 @@ export interface DesignKindPanel {
     select(selection: Selection | null): void;
     /** Grows whenever the learner picks a thing, the same one too. */
     readonly picks: number;
-    /** False for a kind whose designs keep all that they have. */
+    /** False for kinds in which nothing can be deleted. */
     readonly removes: boolean;
     /** Whether the selected thing may be removed. */
     readonly canRemove: boolean;
@@ -83,40 +86,42 @@ export interface DesignKindPanel {
   /** The drawing while it is mounted. */
   readonly editor: DesignBoard | null;
   /**
-   * The kind's own words for the editor's general texts begin with this instead of `de_`; a general
-   * text serves where there is none.
+   * The prefix of the kind's own versions of the editor's `de_` texts. Where the kind has none, the `de_`
+   * text is shown.
    */
   readonly textPrefix?: string;
-  /** The 3D scene shows the checked report too. */
+  /** The 3D scene depends on the checked report. */
   readonly sceneUsesReport?: boolean;
-  /** `results` tells of the present design before its run has ended, even in the middle of a drag. */
+  /** `results` needs no finished report, so the results card is shown during a drag too. */
   readonly resultsAtOnce?: boolean;
   /** `idPrefix` keeps the ids of several editors on one page apart. */
   mount(element: HTMLElement, idPrefix?: string): void;
   unmount(): void;
-  /** The kind's own tools; undoing, deleting and zooming are added to them. */
+  /** The kind's own tools. The host adds those for undo, delete and zoom. */
   tools(): Tool[];
   removeSelected(): void;
-  /** The card of what is selected; null when nothing is. */
+  /** The card of the selected thing, or null. */
   selected(): TemplateResult | null;
-  /** Lays a report over the drawing, and keeps it for the cards and the next drawing. */
+  /** Shows a report in the drawing. It also feeds the cards. */
   showReport(report: ShownReport): void;
-  /** Draws the run over time; false when there is nothing to draw. */
+  /** Draws a chart of the run. Returns false when there is nothing to draw. */
   chart?(element: HTMLElement): boolean;
-  /** Words the report that is shown. */
+  /** Puts the shown report into words. */
   results(): PanelResults;
   /** The name of a value that the engine reports. */
   valueLabel(key: string, lang: string): string;
-  /** What a reported value means that is no quantity; null for one that is. */
+  /** Words for a value that isn't a quantity, such as a time that never came; null for a quantity. */
   valueMeaning?(key: string, value: number): string | null;
   /** An engine's refusal in the learner's words; null when the kind has none for it. */
   engineError?(code: string, message: string, lang: string): string | null;
   /** A refused edit in the learner's words. */
   refusalText(message: string, lang: string): string;
   scene(design: DesignDocument, low: boolean): DesignScene;
-  /** Where the scene's bodies stand while no run says so. */
+  /** The poses of the scene's bodies without a run. */
   poses?(design: DesignDocument): BodyPose[];
+  /** The learner has pressed Start. */
+  runBegins?(): void;
   keydown(event: KeyboardEvent): boolean;
-  /** What automation reads of the panel. */
+  /** The panel's part of the automation hook. */
   info(): object;
 }

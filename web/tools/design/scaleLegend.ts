@@ -3,20 +3,13 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { styles } from "../widgets/styles.ts";
 import { colourRamp, cssColour } from "./colourRamp.ts";
-import { temperatureText } from "./thermal/texts.ts";
 
 export interface ScaleFormat {
-  unit: string;
+  unit(lang: string): string;
   /** The text that says what the colours mean, with the scale's ends as {lo} and {hi}. */
   key: string;
-  fmt(value: number): string;
+  fmt(value: number, lang: string): string;
 }
-
-export const temperatureScaleFormat: ScaleFormat = {
-  unit: "°C",
-  key: "th_scale",
-  fmt: temperatureText,
-};
 
 /** The ramp's colours at even distances from 0 to 1. */
 export const scaleStops = colourRamp.map((colour, i) => ({
@@ -38,24 +31,29 @@ export function scaleTicks(low: number, high: number): number[] {
   return [...(clear(low) ? [low] : []), ...ticks, ...(clear(high) ? [high] : [])];
 }
 
-/** Shows what the colours of the 3D view stand for; without a scale the legend is hidden. */
+/**
+ * Shows what the colours of the 3D view stand for. Without a scale or its format the legend is
+ * hidden.
+ */
 export function renderScaleLegend(
   element: HTMLElement,
   scale: readonly [low: number, high: number] | null | undefined,
   lang: string,
-  { unit, key, fmt }: ScaleFormat = temperatureScaleFormat,
+  format: ScaleFormat | undefined,
 ): void {
-  if (element.hidden !== !scale) element.hidden = !scale;
-  if (!scale) return;
+  const shown = scale && format;
+  if (element.hidden !== !shown) element.hidden = !shown;
+  if (!scale || !format) return;
+  const { unit, key, fmt } = format;
   const [low, high] = scale;
-  const label = labText(lang, key, { lo: fmt(low), hi: fmt(high) });
+  const label = labText(lang, key, { lo: fmt(low, lang), hi: fmt(high, lang) });
   if (element.ariaLabel !== label) {
     element.role = "img";
     element.ariaLabel = label;
   }
   const colours = scaleStops.map(({ offset, color }) => `${color} ${100 * offset}%`);
   render(
-    html`<span class="scale-unit">${unit}</span>
+    html`<span class="scale-unit">${unit(lang)}</span>
       <div class="scale-bar" ${styles({ background: `linear-gradient(to top, ${colours.join(", ")})` })}>
         ${scaleTicks(low, high).map(
           tick => html`<span class="scale-tick"

@@ -8,12 +8,13 @@ import { analyzeTruss } from "../../../core/src/engines/structures/analysis.ts";
 import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import { quaternionFromEulerDeg, rotateByQuaternion } from "../../../core/src/protocol/math.ts";
+import type { DesignScene } from "../stage/scenes.ts";
 import { colourRamp } from "./colourRamp.ts";
 import { controlColours, controlScene } from "./control/scene.ts";
 import { fluidScene } from "./fluid/scene.ts";
+import { lightOn } from "./optics/light.ts";
 import { opticsScene } from "./optics/scene.ts";
 import { pcbScene } from "./pcb/scene.ts";
-import type { DesignScene } from "./scenes.ts";
 import { trussScene } from "./structure/scene.ts";
 import { thermalBodyColours, thermalScene } from "./thermal/scene.ts";
 
@@ -35,7 +36,7 @@ function find(scene: DesignScene, id: string) {
   };
 }
 
-/** What the 3D view relies on. */
+/** The 3D view relies on these properties of a scene. */
 function expectSound({ visuals, materials }: DesignScene) {
   const names = visuals.map(({ id }) => id);
   expect(new Set(names).size).toBe(names.length);
@@ -279,4 +280,22 @@ it("marks where a controlled plant should go, and lets a heated one glow", () =>
   expect(plant).toEqual(colourRamp.at(-1));
   expect(heater?.[0]).toBeCloseTo(0.95);
   expect(controlColours(loop("level", 60), report)).toEqual({});
+});
+
+it("light turns at the surface of a mirror, not inside it", () => {
+  const mirror = { id: "m", x: 60, y: 40, angle: 0, length: 20 };
+  const design: OpticsDesign = {
+    ...head,
+    kind: "optics",
+    bench: { width: 120, height: 60 },
+    sources: [{ id: "s", type: "ray", x: 40, y: 20, angle: 45 }],
+    mirrors: [mirror],
+  };
+  const { position, shape } = find(
+    opticsScene(design, false, lightOn(design).report),
+    "v_mirror_m",
+  );
+  const depth = shape.type === "box" ? shape.size[2] : 0;
+  // the light comes from the bench's lower part, which is at a larger z
+  expect(position[2] + depth / 2).toBeCloseTo(-(mirror.y - 30) / 100, 9);
 });

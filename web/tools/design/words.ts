@@ -10,11 +10,11 @@ import { formatPlainNumber } from "../../i18n/numbers.ts";
 export interface RefusalWords {
   pattern: RegExp;
   key: string;
-  /** The kinds of thing by placeholder; a group without one is filled in as it is. */
+  /** The kind of thing that each placeholder names. Other groups are filled in unchanged. */
   names?: Readonly<Record<string, string>>;
 }
 
-/** What any kind's rules may say. */
+/** Refusals that all kinds share. */
 const commonRefusals: readonly RefusalWords[] = [
   {
     pattern:
@@ -23,7 +23,7 @@ const commonRefusals: readonly RefusalWords[] = [
   },
 ];
 
-/** A refused edit in the learner's words; a sentence that nobody has words for stays as it is. */
+/** Translates a refusal for the learner. A sentence without a match is returned unchanged. */
 export function wordRefusal(
   message: string,
   lang: string,
@@ -42,7 +42,7 @@ export function wordRefusal(
   return message;
 }
 
-/** How the values of one thing of a design are called: `param` is filled with the thing's name. */
+/** The text for a value of one thing. Its placeholder `param` gets the thing's name. */
 export interface ObjectValueWords {
   key: string;
   param: string;
@@ -68,7 +68,14 @@ export function wordValue(
   return labText(lang, words.key, { [words.param]: words.name(valueKey.slice(colon + 1)) });
 }
 
-/** A number for the learner: rounded, halves upwards, without needless zeros, in the page's digits. */
+/** Formats a number for the learner: rounded, without trailing zeros, in the page's digits. */
 export function rounded(value: number, decimals = 3): string {
+  return formatPlainNumber(roundTo(value, decimals));
+}
+
+/** Three significant digits, but never less than whole units. */
+export function threeDigits(value: number): string {
+  if (value === 0 || !Number.isFinite(value)) return formatPlainNumber(0);
+  const decimals = Math.max(0, 2 - Math.floor(Math.log10(Math.abs(value))));
   return formatPlainNumber(roundTo(value, decimals));
 }

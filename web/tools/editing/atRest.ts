@@ -19,7 +19,7 @@ function watchPointers(): void {
     "pointermove",
     event => {
       movedAt = performance.now();
-      // its end may have been outside the window
+      // the button may have been released outside the window
       if (event.buttons === 0) released(event);
     },
     options,
@@ -39,10 +39,6 @@ export class AtRest {
     private readonly delay: number,
   ) {
     watchPointers();
-  }
-
-  get pending(): boolean {
-    return this.timer !== undefined;
   }
 
   /** Asks for the work, or puts it off if it was asked for already. */

@@ -1,7 +1,6 @@
 import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { roundTo } from "../../../core/src/protocol/math.ts";
-import { formatPlainNumber } from "../../i18n/numbers.ts";
 import type { IconName } from "../widgets/icons.ts";
 import { sameValue } from "./offered.ts";
 import { iconPart } from "./toolbar.ts";
@@ -118,7 +117,7 @@ export function stepperRow(row: Row & { value: string; less: Step; more: Step })
  */
 export function sliderRow(
   row: Row & {
-    /** What the present step means. */
+    /** The present value in words. */
     value: string;
     step: number;
     last: number;
@@ -128,16 +127,14 @@ export function sliderRow(
     drop(): void;
   },
 ): TemplateResult {
-  const { id, label, value, step, last, slide, drop } = row;
+  const { id, label, value, step, last } = row;
   const [less, more] = stepButtons(row, row.less, row.more);
   const shown = String(Math.min(Math.max(Math.round(step), 0), last));
   return html`<div class="slider-row" role="group" aria-label=${label}>
     <span>${label}</span><output id=${id}>${value}</output>
     <div>
       ${less}
-      <input id="${id}_slide" type="range" min="0" max=${last} step="1" aria-label=${label}
-        aria-valuetext=${value} .value=${live(shown)}
-        @input=${(event: Event) => slide(inputOf(event).valueAsNumber)} @change=${drop}>
+      ${slider({ ...row, id: `${id}_slide`, min: 0, max: last, step: 1, shown, valueText: value })}
       ${more}
     </div>
   </div>`;
@@ -191,7 +188,10 @@ interface NumberField {
   min?: number | undefined;
   max?: number | undefined;
   step?: number | undefined;
-  /** What a number means that is out of range or between the steps; without it such a one is dropped. */
+  /**
+   * Returns the allowed value for a number that is out of range or between the steps; without this
+   * function such a number is dropped.
+   */
   nearest?(typed: number): number;
   set(value: number): void;
 }
@@ -208,7 +208,7 @@ export function numberField(row: NumberField & { name?: string }): TemplateResul
     const typed = input.valueAsNumber;
     const valid = Number.isFinite(typed) && (nearest !== undefined || input.validity.valid);
     delete input.dataset.typing;
-    // what is kept is drawn right afterwards
+    // shows the old value; if `set` accepts the new one, the next drawing shows it
     input.value = shown;
     if (valid) set(nearest?.(typed) ?? typed);
   };
@@ -225,6 +225,37 @@ export function numberRow(row: Row & NumberField & { unit?: string }): TemplateR
   </div>`;
 }
 
+/** `slide` follows the hand, and `drop` is called once when it lets go. */
+function slider(
+  row: Row & {
+    min: number;
+    max: number;
+    step?: number | undefined;
+    shown: string;
+    /** The value in words, where the number alone isn't clear. */
+    valueText?: string;
+    slide(value: number): void;
+    drop(): void;
+  },
+): TemplateResult {
+  const { id, label, min, max, step, shown, valueText, slide, drop, disabled = false } = row;
+  const moved = (event: Event) => {
+    use(event);
+    slide(inputOf(event).valueAsNumber);
+  };
+  // browsers report no change of a slider that is let go where it was taken
+  const dropped = (event: Event) => {
+    const input = inputOf(event);
+    if (input.dataset.typing === undefined) return;
+    delete input.dataset.typing;
+    drop();
+  };
+  return html`<input id=${id} type="range" aria-label=${label} aria-valuetext=${valueText ?? nothing}
+    min=${min} max=${max} step=${step ?? "any"} ?disabled=${disabled}
+    .value=${inUse(id) ? noChange : live(shown)} @input=${moved} @change=${dropped}
+    @pointerup=${dropped} @pointercancel=${dropped} @blur=${dropped}>`;
+}
+
 /**
  * A number to type, with a slider under it: `slide` follows the hand, and `drop` is called when it
  * lets go. The field's id is that of the slider and "_n".
@@ -232,21 +263,11 @@ export function numberRow(row: Row & NumberField & { unit?: string }): TemplateR
 export function numberSliderRow(
   row: Row & NumberField & { min: number; max: number; slide(value: number): void; drop(): void },
 ): TemplateResult {
-  const { id, label, min, max, step, value, slide, drop, disabled = false } = row;
-  const moved = (event: Event) => {
-    use(event);
-    slide(inputOf(event).valueAsNumber);
-  };
-  const dropped = (event: Event) => {
-    delete inputOf(event).dataset.typing;
-    drop();
-  };
+  const { id, label, value } = row;
   return html`<div class="card-row">
     <label for="${id}_n">${label}</label>
     ${numberField({ ...row, id: `${id}_n` })}
-    <input id=${id} type="range" aria-label=${label} min=${min} max=${max} step=${step ?? "any"}
-      ?disabled=${disabled} .value=${inUse(id) ? noChange : live(String(value))}
-      @input=${moved} @change=${dropped}>
+    ${slider({ ...row, shown: String(value) })}
   </div>`;
 }
 
@@ -259,7 +280,7 @@ export function textRow(
     const input = inputOf(event);
     const typed = input.value;
     delete input.dataset.typing;
-    // what is kept is drawn right afterwards
+    // shows the old value; if `set` accepts the new one, the next drawing shows it
     input.value = value;
     set(typed);
   };
@@ -284,5 +305,3 @@ export const actionRow = (row: Row & { icon?: IconName; run(): void }): Template
   html`<div class="card-row"><button id=${row.id} type="button" class="btn"
     ?disabled=${row.disabled ?? false} @click=${row.run}
   >${row.icon ? iconPart(row.icon) : nothing}<span class="lbl">${row.label}</span></button></div>`;
-
-export const withUnit = (value: number, unit: string) => `${formatPlainNumber(value)} ${unit}`;

@@ -29,15 +29,17 @@ export interface ChallengeListing {
   lang: string;
   /** A text of the lesson's own. */
   ofPack(key: string): string;
-  /** Stands before the ids of what belongs to a challenge. */
-  idPrefix?: string;
+  /** The ids that the cards have on the page. */
+  id?(name: string): string;
   /** In editors where each challenge can be checked by itself. */
   checks?: {
     /** Stands before a challenge's id in that of its button, and of its reason. */
     ids: readonly [button: string, reason: string];
     check(id: string): void;
-    /** What the learner's last check has found; null before one. */
+    /** Tells why the learner's last check failed; null before one. */
     reason(id: string): string | null;
+    /** Whether the check has found everything as it should be. */
+    passed(id: string): boolean;
   };
 }
 
@@ -49,28 +51,30 @@ export function challengeCards(listing: ChallengeListing): TemplateResult | type
 }
 
 function challengeCard(
-  { id, titleKey, textKey, hintKey }: ChallengeWords,
-  { records, lang, ofPack, idPrefix = "", checks }: ChallengeListing,
+  { id: challenge, titleKey, textKey, hintKey }: ChallengeWords,
+  { records, lang, ofPack, id = name => name, checks }: ChallengeListing,
 ): TemplateResult {
   const text = (key: string) => labText(lang, key);
-  const record = entryOf(records, id);
+  const record = entryOf(records, challenge);
   const alone = record?.assisted === false;
   const state = !record ? "" : alone ? "done" : "done assisted";
-  const reason = checks?.reason(id) ?? null;
+  const reason = checks?.reason(challenge) ?? null;
   const [buttonId, reasonId] = checks?.ids ?? [];
-  return html`<li id="${idPrefix}ch_${id}" class="challenge ${state}">
+  return html`<li id=${id(`ch_${challenge}`)} class="challenge ${state}">
     <b>${record ? "✓ " : ""}${ofPack(titleKey)}</b>
     <p>${ofPack(textKey)}</p>
     ${record ? html`<small class="done-mark">${text(alone ? "done" : "doneAssisted")}</small>` : nothing}
     ${
       reason === null
         ? nothing
-        : html`<p id="${idPrefix}${reasonId}${id}" class="note check-reason" role="status">${reason}</p>`
+        : html`<p id=${id(`${reasonId}${challenge}`)} role="status"
+            class="note check-reason ${checks?.passed(challenge) ? "ok" : "answer"}"
+          >${checks?.passed(challenge) ? "✓ " : ""}${reason}</p>`
     }
     ${
       checks && !alone
-        ? html`<button id="${idPrefix}${buttonId}${id}" type="button" class="btn"
-            @click=${() => checks.check(id)}>${text("lb_check")}</button>`
+        ? html`<button id=${id(`${buttonId}${challenge}`)} type="button" class="btn"
+            @click=${() => checks.check(challenge)}>${text("lb_check")}</button>`
         : nothing
     }
     ${

@@ -1,4 +1,4 @@
-/** What the keys do that mean the same in every editor. */
+/** The commands of the keys that mean the same in every editor. */
 export interface EditCommands {
   undo(): void;
   redo(): void;
@@ -14,7 +14,7 @@ export function letterOf({ key, code }: Pick<KeyboardEvent, "key" | "code">): st
   return /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace(/^Key/, "").toLowerCase();
 }
 
-/** Does what a key means; returns whether it meant anything. */
+/** Runs the key's command; returns whether it has one. */
 export function doEditKey(event: KeyboardEvent, commands: EditCommands): boolean {
   const done = act(event, commands);
   if (done) event.preventDefault();
@@ -31,7 +31,7 @@ interface TurnableDesign {
   rotate(part: string): boolean;
 }
 
-/** What the keys do on a board of parts and wires. */
+/** The commands of the keys on a board of parts and wires. */
 export const boardCommands = (model: TurnableDesign): EditCommands => ({
   undo: () => model.undo(),
   redo: () => model.redo(),

@@ -48,7 +48,7 @@ export abstract class EditableDesign<Design extends object> {
   /** The first reason why the lesson doesn't allow the design, or null. */
   protected abstract problem(design: Design): string | null;
 
-  /** Lets go of what the current design no longer has. */
+  /** Drops a selection that the current design no longer has. */
   protected repairSelection(): void {}
 
   /** Ends whatever the learner had begun on the design before this one. */
@@ -71,26 +71,37 @@ export abstract class EditableDesign<Design extends object> {
     this.refusal = null;
   }
 
-  /** Whether the edit was kept. */
+  /** Whether the edit was kept. One that changes nothing is no step to undo. */
   commit(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
     this.endDrag();
     const { keepExample = false, group = null } = options;
-    const copy = copyOf(this.current);
-    edit(copy);
-    if (!this.fits(copy)) return false;
+    const design = edited(this.current, edit);
+    if (designText(design) === designText(this.current)) {
+      this.refusal = null;
+      this.emit();
+      return true;
+    }
+    if (!this.fits(design)) return false;
     if (group === null || group !== this.group) this.remember(this.current);
     this.future = [];
     this.group = group;
-    this.current = copy;
+    this.current = design;
     if (!keepExample) this.fromExample = null;
     this.repairSelection();
     this.emit(true);
     return true;
   }
 
-  /** The next edit is a step of its own, even if it has the same group. */
+  /**
+   * The next edit is a step of its own, even if it has the same group. Edits that have led back to
+   * where they began are none.
+   */
   endGroup(): void {
+    const before = this.group === null ? undefined : this.history.at(-1);
     this.group = null;
+    if (!before || designText(before) !== designText(this.current)) return;
+    this.history.pop();
+    this.emit();
   }
 
   private fits(design: Design): boolean {
@@ -124,6 +135,14 @@ export abstract class EditableDesign<Design extends object> {
     this.endDrag();
     if (!this.travel(this.future, this.history)) return false;
     this.emit(true);
+    return true;
+  }
+
+  /** Takes the latest step back as if it had never been made: it can't be done again. */
+  retract(): boolean {
+    if (!this.undo()) return false;
+    this.future = [];
+    this.emit();
     return true;
   }
 
@@ -167,11 +186,16 @@ export abstract class EditableDesign<Design extends object> {
     return this.dragBase !== undefined;
   }
 
+  /** An edit that belongs to the drag under way, if there is one, and is else a step of its own. */
+  protected commitInDrag(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
+    if (!this.dragging) return this.commit(edit, options);
+    this.dragStep(edit);
+    return true;
+  }
+
   protected dragStep(edit: (copy: Design) => void): void {
     if (!this.dragging) return;
-    const copy = copyOf(this.current);
-    edit(copy);
-    this.current = copy;
+    this.current = edited(this.current, edit);
     this.emit(this.dragIsEdit);
   }
 
@@ -202,17 +226,65 @@ export abstract class EditableDesign<Design extends object> {
   }
 }
 
+/** What a copy was made of, by the copied objects and lists. */
+type Originals = Map<unknown, object>;
+
+/**
+ * The design after an edit. Whatever the edit leaves as it was stays the same object, so that a
+ * drawing sees at a glance what it has to draw anew.
+ */
+function edited<Design extends object>(design: Design, edit: (copy: Design) => void): Design {
+  const originals: Originals = new Map();
+  const copy = copyOf(design, originals);
+  edit(copy);
+  return originalOr(copy, originals);
+}
+
 /**
  * A copy of plain data, of which designs are made. It is made at each step of a drag, where the
  * browser's own way of copying would take longer than drawing.
  */
-function copyOf<Data>(data: Data): Data;
-function copyOf(data: unknown): unknown {
-  if (Array.isArray(data)) return data.map(copyOf);
+function copyOf<Data>(data: Data, originals?: Originals): Data;
+function copyOf(data: unknown, originals?: Originals): unknown {
   if (typeof data !== "object" || data === null) return data;
+  if (Array.isArray(data)) {
+    const list = data.map(part => copyOf(part, originals));
+    originals?.set(list, data);
+    return list;
+  }
   const copy: Record<string, unknown> = {};
-  for (const name of Object.keys(data)) copy[name] = copyOf((data as typeof copy)[name]);
+  for (const name of Object.keys(data)) {
+    copy[name] = copyOf((data as typeof copy)[name], originals);
+  }
+  originals?.set(copy, data);
   return copy;
+}
+
+/** Puts the originals back wherever their copies are still like them. */
+function originalOr<Data>(data: Data, originals: Originals): Data;
+function originalOr(data: unknown, originals: Originals): unknown {
+  if (typeof data !== "object" || data === null) return data;
+  if (Array.isArray(data)) {
+    const before = originals.get(data) as unknown[] | undefined;
+    let same = before?.length === data.length;
+    for (let i = 0; i < data.length; i++) {
+      const part = originalOr(data[i], originals);
+      if (part !== data[i]) data[i] = part;
+      same &&= part === before![i];
+    }
+    return same ? before : data;
+  }
+  const parts = data as Record<string, unknown>;
+  const before = originals.get(data) as typeof parts | undefined;
+  const names = Object.keys(parts);
+  let same = before !== undefined && Object.keys(before).length === names.length;
+  for (const name of names) {
+    const part = originalOr(parts[name], originals);
+    // an edit may have put in objects that aren't copies and mustn't be written to
+    if (part !== parts[name]) parts[name] = part;
+    same &&= part === before?.[name];
+  }
+  return same ? before : data;
 }
 
 const texts = new WeakMap<object, string>();

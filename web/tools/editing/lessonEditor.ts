@@ -5,13 +5,14 @@ import type { DesignReport } from "../../../core/src/protocol/messages.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import type { LogicSignals } from "../../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../../core/src/run/session.ts";
+import type { Telling } from "../../page/pageStatus.ts";
 import type { BuilderState, ChallengeState } from "../../platform/index.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import type { RunDriver } from "../stage/runDriver.ts";
 import type { View3D } from "../stage/view3d.ts";
 
 /**
- * What a page gives a build-mode editor. An editor asks each time it needs something, so the
+ * The page, as a build-mode editor sees it. An editor asks each time it needs something, so the
  * answers follow the page; it calls an optional member only where the page has one.
  */
 export interface EditorHost {
@@ -21,7 +22,8 @@ export interface EditorHost {
   low?(): boolean;
   /** The page's 3D view while this editor may draw into it. */
   view(): View3D | undefined;
-  status(text: string, error?: boolean): void;
+  /** A function is asked again when the page changes its language. */
+  status(text: Telling, error?: boolean, done?: boolean): void;
   /** The design no longer belongs to the run that was made from it. */
   edited(): void;
   /** The design or the record of challenges changed. */
@@ -49,7 +51,7 @@ export interface ChallengeSpec {
   titleKey: string;
 }
 
-/** What the page's shortcuts and panel need of an editor's model. */
+/** An editor's model, as the page's shortcuts and panel see it. */
 export interface EditModel {
   readonly canUndo: boolean;
   readonly canRedo: boolean;
@@ -87,6 +89,8 @@ export interface LessonEditor {
   readonly restoreRejected?: string | undefined;
   /** Whether the latest design has something to discuss: measured results or checked challenges. */
   readonly hasResults: boolean;
+  /** False while the lesson, and not the learner, has chosen the thing that the card tells about. */
+  readonly picked?: boolean;
   /** Why the challenge that was checked last is not met. */
   readonly openReason?: string | null;
   /** The mounted drawing that covers the stage; an editor without one works in the 3D view. */
@@ -125,9 +129,9 @@ export interface LessonEditor {
   input?(id: string, value: 0 | 1): void;
   /** The learner's design and its latest report, which an analysis while building makes too. */
   designState?(): { design: DesignDocument; report: DesignReport | null };
-  /** What automation reads of the editor. */
+  /** Returns the editor's state for automation. */
   snapshot(): object;
-  /** What automation does besides, in place of a learner's eyes and hands. */
+  /** Operations for automation, in place of a learner's eyes and hands. */
   readonly automation?: EditorAutomation;
 }
 
@@ -142,7 +146,7 @@ export interface EditorAutomation {
   analyse?(): unknown;
 }
 
-/** What the signals card shows, whether the lesson's circuit or the learner's. */
+/** The signals that the card shows, of the lesson's circuit or the learner's. */
 export interface LogicCardSource {
   doc: LogicDocument;
   state: LogicSignals | null;

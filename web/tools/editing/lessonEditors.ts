@@ -1,7 +1,7 @@
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { EditorFactory } from "./lessonEditor.ts";
 
-/** Fetches what makes the pack's editor; a lesson that nothing can edit yet stays guided. */
+/** Fetches the factory of the pack's editor; a lesson without an editor stays guided. */
 export type EditorSource = (pack: LessonPack) => Promise<EditorFactory | undefined>;
 
 /**

@@ -1,6 +1,8 @@
+import type { Telling } from "../../page/pageStatus.ts";
+
 /**
- * Why the status line says what it says: something was refused, a step that was begun waits for the
- * next one, or something has happened.
+ * The kinds of message in the status line: a refusal, a hint while a step waits for its second
+ * half, or a note that something has happened.
  */
 export type Standing = "refusal" | "hint" | "note";
 
@@ -8,11 +10,17 @@ export type Standing = "refusal" | "hint" | "note";
 export class StatusLine {
   private standing: Standing | null = null;
 
-  constructor(private readonly write: (text: string, error?: boolean) => void) {}
+  constructor(private readonly write: (text: Telling, error?: boolean, done?: boolean) => void) {}
 
-  say(text: string, standing: Standing = "note"): void {
+  say(text: Telling, standing: Standing = "note"): void {
     this.standing = standing;
     this.write(text, standing === "refusal");
+  }
+
+  /** Tells the learner of a success. */
+  praise(text: string): void {
+    this.standing = "note";
+    this.write(text, false, true);
   }
 
   clear(): void {
@@ -20,7 +28,7 @@ export class StatusLine {
     this.write("");
   }
 
-  /** Clears the line if that is why it says something; returns whether it was. */
+  /** Clears the line if it says something of this kind; returns whether it did. */
   settle(standing: Standing): boolean {
     if (this.standing !== standing) return false;
     this.clear();

@@ -9,7 +9,7 @@ import type { TrayPull } from "./trayPull.ts";
 export interface Tool {
   id: string;
   icon?: IconName | IconDrawing;
-  /** What it is called; shown under the icon unless `short` is. */
+  /** The tool's name; shown under the icon unless `short` is. */
   label: string;
   /** A value in place of the label, which is then read aloud only. */
   short?: string;
@@ -37,12 +37,26 @@ export function toolButton(tool: Tool): TemplateResult {
 export function commandButton(tool: Tool & { icon: IconName | IconDrawing }): TemplateResult {
   const { id, icon, label, pressed, disabled = false, run } = tool;
   return html`<button id=${id} type="button" class="tool cmd"
+    data-does=${typeof icon === "string" ? icon : nothing}
     aria-label=${label} title=${label} aria-pressed=${pressed ?? nothing} ?disabled=${disabled}
     @click=${run}>${iconPart(icon)}</button>`;
 }
 
 export const toolGroup = (name: string, buttons: unknown) =>
   html`<div class="tool-group ${name}">${buttons}</div>`;
+
+/**
+ * The tools that can be taken up, and the buttons for what the drawing shows. One tool alone is always
+ * in hand: then there is nothing to choose, and the drawing has the room.
+ */
+export function toolChoice(tools: readonly Tool[]): TemplateResult {
+  const display = tools.filter(tool => tool.display);
+  const choice = tools.filter(tool => !tool.display);
+  if (choice.length <= 1 && choice.every(tool => tool.pressed) && display.length === 0)
+    return toolGroup("kind idle", nothing);
+  return html`${toolGroup("kind", choice.map(toolButton))}
+    ${display.length > 0 ? toolGroup("display", display.map(toolButton)) : nothing}`;
+}
 
 /** A part in the tray of those that can be had. */
 export interface TrayPart {
@@ -55,7 +69,7 @@ export interface TrayPart {
   /** The next tap on the drawing places it. */
   pressed?: boolean;
   disabled: boolean;
-  /** It is what an empty drawing begins with. */
+  /** The tool to begin an empty drawing with. */
   first?: boolean;
   /** `byKeyboard`: its place is to be chosen by keys too. */
   choose(byKeyboard: boolean): void;
@@ -89,12 +103,14 @@ export function renderTools(bar: HTMLElement, board: SVGElement, tools: Template
   if (focused?.disabled) board.focus();
 }
 
-/** What the buttons do that every editor has; without an action there is no such button. */
+const plainId = (name: string) => name;
+
+/** The commands of the buttons that every editor has; without a command there is no such button. */
 export interface EditTools {
   model: Pick<EditModel, "canUndo" | "canRedo">;
   lang: string;
-  /** Keeps the ids of several editors on one page apart. */
-  idPrefix?: string;
+  /** The ids that the buttons have on the page. */
+  id?(name: string): string;
   /** Nothing can be done just now. */
   disabled?: boolean;
   undo(): void;
@@ -105,10 +121,10 @@ export interface EditTools {
 
 /** Undoing and what is done to the selected thing; `more` comes before them. */
 export function editTools(tools: EditTools, more: unknown = nothing): TemplateResult {
-  const { model, lang, idPrefix = "", disabled = false, undo, redo, turn, remove } = tools;
-  const command = (id: string, icon: IconName, key: string, enabled: boolean, run: () => void) =>
+  const { model, lang, id = plainId, disabled = false, undo, redo, turn, remove } = tools;
+  const command = (name: string, icon: IconName, key: string, enabled: boolean, run: () => void) =>
     commandButton({
-      id: idPrefix + id,
+      id: id(name),
       icon,
       label: labText(lang, key),
       disabled: disabled || !enabled,
@@ -131,10 +147,10 @@ interface Zoomed {
   overview?(): void;
 }
 
-/** Zooming and showing the whole drawing. `idPrefix` keeps several editors on a page apart. */
-export function viewTools(board: Zoomed, lang: string, idPrefix = ""): TemplateResult {
-  const command = (id: string, icon: IconName, key: string, run: () => void) =>
-    commandButton({ id: idPrefix + id, icon, label: labText(lang, key), run });
+/** Zooming and showing the whole drawing; `id` gives the buttons' ids on the page. */
+export function viewTools(board: Zoomed, lang: string, id = plainId): TemplateResult {
+  const command = (name: string, icon: IconName, key: string, run: () => void) =>
+    commandButton({ id: id(name), icon, label: labText(lang, key), run });
   return toolGroup("view", [
     command("tZoomOut", "minus", "zoomOut", () => board.zoom(1.25)),
     command("tZoomIn", "plus", "zoomIn", () => board.zoom(0.8)),

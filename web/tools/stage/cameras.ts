@@ -24,7 +24,6 @@ export interface CameraInfo {
 export const degree = Math.PI / 180;
 const widestFov = 100; // degrees; a wider view is distorted
 const [near, far] = [0.05, 100]; // metres, widened for scenes of another size
-const growPause = 150; // ms between two checks of the moving bodies
 
 /**
  * The three cameras of the stage and their controls. A camera reframes the model when the canvas
@@ -53,7 +52,6 @@ export class StageCameras {
   private floorY = Number.NEGATIVE_INFINITY;
   private fitDir: Vector3 | null = null;
   private fitPortrait = false;
-  private grownAt = 0;
   private bottomInset = 0;
   private topInset = 0;
   private sideInsets = { left: 0, right: 0 };
@@ -232,9 +230,6 @@ export class StageCameras {
    */
   grow(movingBox: () => Box3): void {
     if (!this.bounds || !this.automatic) return;
-    const now = performance.now();
-    if (now - this.grownAt < growPause) return;
-    this.grownAt = now;
 
     const moving = movingBox();
     moving.min.y = Math.max(moving.min.y, this.floorY);

@@ -37,7 +37,7 @@ export function frameBoxes(boxes: readonly Box3[]): Frame | null {
   const floor = findFloor(boxes);
   const top = floor ? floor.max.y : Number.NEGATIVE_INFINITY;
 
-  // what stands on the floor, without the part sunk into it
+  // things on the floor, without the part sunk into it
   const content = boxes
     .filter(box => box !== floor && box.max.y > top)
     .map(box => new Box3(box.min.clone().setY(Math.max(box.min.y, top)), box.max.clone()));
@@ -70,6 +70,12 @@ export function frameBoxes(boxes: readonly Box3[]): Frame | null {
   bounds.max.y = Math.max(bounds.max.y, floor.max.y);
   return { bounds, floorY };
 }
+
+/** Frames all things on a board, and the board to its edges. */
+export const boardFrame = (boxes: readonly Box3[]): Frame => ({
+  bounds: unionOf(boxes),
+  floorY: Number.NEGATIVE_INFINITY,
+});
 
 /** Returns the box that extends under all others, if there is one. */
 export function findFloor(boxes: readonly Box3[]): Box3 | undefined {

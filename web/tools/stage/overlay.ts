@@ -15,7 +15,7 @@ import { LineMaterial } from "three/examples/jsm/lines/LineMaterial.js";
 import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";
 import { degree } from "./cameras.ts";
 
-/** What an editor draws over the scene, always in front of it. */
+/** An editor's drawing over the scene, always in front of it. */
 export interface ViewOverlay {
   markers: OverlayMarker[];
   lines: OverlayLine[];

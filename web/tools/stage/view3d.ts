@@ -20,7 +20,7 @@ import type { SceneTool } from "../texts/lessonTexts.ts";
 import { type CameraInfo, StageCameras, type ViewMode } from "./cameras.ts";
 import { ContactShades } from "./contactShades.ts";
 import { type FlowSegment, StageFlows } from "./flows.ts";
-import { corners, frameBoxes, unionOf } from "./framing.ts";
+import { boardFrame, corners, frameBoxes, unionOf } from "./framing.ts";
 import { rendererName } from "./graphicsChip.ts";
 import { backdrop, StageLights } from "./lighting.ts";
 import {
@@ -64,6 +64,8 @@ export interface ScreenBox {
   y1: number;
 }
 
+const growPause = 150; // ms between two such questions during a run
+
 /**
  * The 3D stage: shows one scene at a time on its canvas and moves, colours, picks and frames what
  * is in it. A page creates one for its canvas and loads scene after scene. A frame is drawn only
@@ -94,8 +96,11 @@ export class View3D {
   /** The number of the newest load. The results of older ones are ignored. */
   private loadToken = 0;
   private loaded = false;
+  private onBoard = false;
   /** True when something other than the camera has changed, so that shadows must be updated too. */
   private moved = true;
+  /** When it was last asked whether the moving bodies are still in the frame. */
+  private grownAt = 0;
   private loseExt: WEBGL_lose_context | null = null;
   private readonly listening = new AbortController();
 
@@ -191,6 +196,7 @@ export class View3D {
     const keepCamera = options.keepCamera === true;
     this.cameras.useViews(pack.scene.views, keepCamera && this.loaded);
     this.loaded = true;
+    this.onBoard = pack.scene.onBoard === true;
     this.applyPoses(poses);
     this.frame(keepCamera);
     this.applyQuality();
@@ -223,7 +229,7 @@ export class View3D {
   applyPoses(poses: readonly BodyPose[], grow = false): void {
     this.world.applyPoses(poses);
     this.markDirty();
-    if (grow) this.grow();
+    if (grow && performance.now() - this.grownAt >= growPause) this.grow();
   }
 
   worldPosition(bodyId: string): Triple | null {
@@ -277,21 +283,16 @@ export class View3D {
 
   // Cameras
 
-  /** The bounds of the whole scene, or of what the camera should frame. */
-  meshBounds(whole = false): Box3 | null {
-    const boxes = this.world.boxes();
-    if (whole) return boxes.length > 0 ? unionOf(boxes) : null;
-    return frameBoxes(boxes)?.bounds ?? null;
-  }
-
   private frame(keepDirection: boolean): void {
     const boxes = this.world.boxes();
-    const frame = frameBoxes(boxes);
+    const frame = this.onBoard ? boardFrame(boxes) : frameBoxes(boxes);
     this.cameras.useFrame(frame, boxes.length > 0 ? unionOf(boxes) : null, keepDirection);
     if (frame) this.lights.coverWithShadow(frame.bounds);
   }
 
-  private grow(): void {
+  /** Widens the frame if something has moved out of it, unless the learner has moved the camera. */
+  grow(): void {
+    this.grownAt = performance.now();
     const { bounds } = this.cameras;
     this.cameras.grow(() => this.world.movingBox());
     const grown = this.cameras.bounds;
@@ -322,6 +323,7 @@ export class View3D {
 
   /** Frames the scene anew, wherever the learner has taken the camera. */
   resetCamera(): void {
+    this.frame(false);
     this.cameras.reset();
   }
 
@@ -590,11 +592,6 @@ export class View3D {
   /** Replaces the markers and lines over the scene. */
   setOverlay(overlay: ViewOverlay): void {
     this.overlays.show(overlay, this.world.bodies);
-    this.dirty = true;
-  }
-
-  clearOverlay(): void {
-    this.overlays.clear();
     this.dirty = true;
   }
 

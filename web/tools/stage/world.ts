@@ -24,7 +24,6 @@ import {
   toHigh,
   toLow,
 } from "./materials.ts";
-import { parseModel } from "./models.ts";
 import { PenTrace } from "./pens.ts";
 import { primitive } from "./shapes.ts";
 import { StageSignals } from "./signals.ts";
@@ -256,6 +255,7 @@ export class StageWorld {
 
   /** Finds the static surfaces on which the things of the scene stand. */
   ground(): StageGround {
+    this.group.updateMatrixWorld();
     const meshes: Mesh[] = [];
     this.eachOwnMesh(mesh => meshes.push(mesh));
     const boxes = meshes.map(boxOf);
@@ -326,4 +326,17 @@ function attach(model: Object3D, holder: Group, bodyId: string | null): void {
     mesh.castShadow = bodyId !== null;
   });
   holder.add(model);
+}
+
+/** Reads a binary glTF model. The loader is fetched only when a lesson has a model. */
+async function parseModel(bytes: Uint8Array | undefined, asset: string): Promise<Group> {
+  try {
+    if (!bytes) throw new Error("the lesson has no such file");
+    const { GLTFLoader } = await import("three/examples/jsm/loaders/GLTFLoader.js");
+    const { scene } = await new GLTFLoader().parseAsync(bytes.slice().buffer, "");
+    return scene;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    throw new Error(`GLB '${asset}' could not be parsed: ${message}`);
+  }
 }

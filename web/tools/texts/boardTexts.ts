@@ -31,9 +31,15 @@ export function keyboardText(key: string, parameters?: TextParameters): string {
   return keyboardTexts(key, parameters);
 }
 
-/** What a screen reader calls a board. */
+/**
+ * Returns the kind of board that an id belongs to: where a page has several, each id has a prefix
+ * with "_" at its end.
+ */
+export const boardKind = (boardId: string) => boardId.replace(/^.*_/, "");
+
+/** Returns a board's name for screen readers. */
 export function boardName(boardId: string, defaultName: string): string {
-  return boardNames(boardId, defaultName);
+  return boardNames(boardKind(boardId), defaultName);
 }
 
 /** From now on the boards' keyboard texts come from here, the help already shown included. */
@@ -49,7 +55,7 @@ export function setKeyboardTexts(texts: KeyboardTexts): void {
 export function setBoardNames(names: BoardNames): void {
   boardNames = names;
   for (const board of document.querySelectorAll<SVGSVGElement>("svg.editor-svg")) {
-    const name = names(board.id, board.dataset.name ?? "");
+    const name = names(boardKind(board.id), board.dataset.name ?? "");
     if (board.getAttribute("aria-label") !== name) board.setAttribute("aria-label", name);
   }
 }

@@ -36,7 +36,7 @@ test("a control offers what the lesson says, else a plain slider", () => {
   expect(slider).toEqual({
     id: "r",
     label: "Сопротивление",
-    unit: "Ω",
+    unit: "Ом",
     min: 0,
     max: 5,
     step: null,

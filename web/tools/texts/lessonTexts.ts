@@ -9,9 +9,9 @@ import {
   stripMinusOneSuffix,
   stripYesNoSuffix,
 } from "./specialValues.ts";
-import { unitSymbol } from "./units.ts";
+import { localUnit, unitSymbol } from "./units.ts";
 
-// What a lesson says and offers, in the reader's language and without its documents' structure. The
+// A lesson's texts and controls in the reader's language, without its documents' structure. The
 // records are made afresh on every call, so a page calls again when its language changes.
 
 export interface ControlValue {
@@ -38,7 +38,7 @@ export type ParameterControl = {
 export function parameterControls(pack: LessonPack, tag: string): ParameterControl[] {
   const controls = new Map(Object.entries(pack.lesson?.controls ?? {}));
   return pack.experiment.parameters.map(parameter =>
-    parameterControl(parameter, controls.get(parameter.id), key => packText(pack, key, tag)),
+    parameterControl(parameter, controls.get(parameter.id), key => packText(pack, key, tag), tag),
   );
 }
 
@@ -46,13 +46,14 @@ function parameterControl(
   parameter: ExperimentParameter,
   control: LessonControl | undefined,
   text: (key: string) => string,
+  tag: string,
 ): ParameterControl {
   const { id, labelKey, unit, min, max, step = null } = parameter;
   const hintKey = control?.hintKey ?? parameter.descriptionKey;
   const common = {
     id,
     label: text(labelKey),
-    unit: unitSymbol(unit),
+    unit: localUnit(unitSymbol(unit), tag),
     min,
     max,
     step,
@@ -104,7 +105,10 @@ export interface LessonOutline {
   hasLesson: boolean;
 }
 
-/** What the lesson is about. A bare experiment has its objective as the only goal. */
+/**
+ * Returns the lesson's objective, goals and the like. A bare experiment has its objective as the
+ * only goal.
+ */
 export function lessonSummary(pack: LessonPack, tag: string): LessonOutline {
   const text = (key: string) => packText(pack, key, tag);
   const { manifest, lesson, experiment } = pack;

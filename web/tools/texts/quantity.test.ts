@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { formatQuantity, quantity } from "./quantity.ts";
+import { localUnit } from "./units.ts";
 
 test.each([
   [0.0123, "A", "12.3 mA"],
@@ -40,6 +41,18 @@ test("a moving value keeps its zeros", () => {
     "0.410 s",
     "12.0 s",
   ]);
+});
+
+test.each([
+  ["Ω", "Ом"],
+  ["kN", "кН"],
+  ["µA", "мкА"],
+  ["m/s²", "м/с²"],
+  ["mm^2", "мм²"],
+  ["W/(m²·K)", "Вт/(м²·К)"],
+  ["°C", "°C"],
+])("%s is written %s in Russian", (symbol, russian) => {
+  expect(localUnit(symbol, "ru")).toBe(russian);
 });
 
 test("a value without an end keeps its unit", () => {

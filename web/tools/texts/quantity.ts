@@ -1,5 +1,5 @@
 import { localizeDigits } from "../../i18n/numbers.ts";
-import { unitSymbol } from "./units.ts";
+import { localUnit, unitSymbol } from "./units.ts";
 
 /**
  * From how small or how large a unit is written with a prefix, and the prefixes by their factors.
@@ -31,13 +31,15 @@ const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1
 const maxDecimals = 12;
 
 /**
- * Writes a measured value with its unit, in the page's digits, or "-" without one. A value that is
+ * Writes a measured value with its unit, as the page's language writes both, or "-" without one. A value that is
  * `moving` always has as many digits, so that it stands still while it changes.
  */
 export function quantity(value: number | undefined, unit: string, moving = false): string {
   if (value === undefined || !Number.isFinite(value)) return "-";
   const shown = formatQuantity(value, unit, moving);
-  return `${localizeDigits(shown.num)} ${shown.unit}`.trimEnd();
+  const text = `${localizeDigits(shown.num)} ${localUnit(shown.unit)}`.trimEnd();
+  // an Arabic minus begins with a mark that would turn round the unit too
+  return text.startsWith("\u061c") ? `\u200e${text}` : text;
 }
 
 /** Three significant digits and the prefix that keeps them short. */

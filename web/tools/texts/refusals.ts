@@ -27,7 +27,7 @@ export function errorMessageKey(code: string): string {
   return errorFamilies.find(([, codes]) => codes.test(code))?.[0] ?? "err_invalid";
 }
 
-/** What a refusal says to the learner, with the code for whoever is asked for help. */
+/** Words a refusal for the learner, with the code for whoever is asked for help. */
 export function errorText(tag: string, code: string): string {
   return `${labText(tag, errorMessageKey(code))} (${code})`;
 }

@@ -29,8 +29,9 @@ export const boxAround = (
 /** The area that two boxes share. */
 export function overlap(a: Box, b: Box): number {
   const width = Math.min(a.x1, b.x1) - Math.max(a.x0, b.x0);
+  if (width <= 0) return 0;
   const height = Math.min(a.y1, b.y1) - Math.max(a.y0, b.y0);
-  return Math.max(0, width) * Math.max(0, height);
+  return height <= 0 ? 0 : width * height;
 }
 
 /** The index of the candidate place where a label covers the least and stays inside the frame. */
@@ -43,7 +44,7 @@ export function chooseLabelBox(
   let lowest = Number.POSITIVE_INFINITY;
   candidates.forEach((box, i) => {
     const area = (box.x1 - box.x0) * (box.y1 - box.y0);
-    // What leaves the frame can't be read at all; the last term only breaks ties.
+    // text outside the frame can't be read at all; the last term only breaks ties
     let cost = 10 * (area - overlap(box, frame)) + i * 1e-6 * area;
     for (const other of placed) {
       if (cost >= lowest) return;

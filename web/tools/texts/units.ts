@@ -1,3 +1,6 @@
+import { primaryLanguage } from "../../i18n/languageTags.ts";
+import { languageOfNumbers } from "../../i18n/numbers.ts";
+
 const unitSymbols: ReadonlyMap<string, string> = new Map([
   ["1", ""],
   ["ohm", "Ω"],
@@ -19,4 +22,21 @@ const unitSymbols: ReadonlyMap<string, string> = new Map([
 /** How a unit of the documents is shown; nothing for a plain count. */
 export function unitSymbol(unit: string): string {
   return unitSymbols.get(unit) ?? unit;
+}
+
+const russianUnits: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    ...{ m: "м", cm: "см", mm: "мм", km: "км", s: "с", ms: "мс", min: "мин", h: "ч" },
+    ...{ g: "г", kg: "кг", t: "т", L: "л", mL: "мл", N: "Н", kN: "кН", Pa: "Па", mPa: "мПа" },
+    ...{ kPa: "кПа", MPa: "МПа", J: "Дж", kJ: "кДж", MJ: "МДж", W: "Вт", mW: "мВт", kW: "кВт" },
+    ...{ A: "А", mA: "мА", µA: "мкА", V: "В", mV: "мВ", µV: "мкВ", kV: "кВ", K: "К", Hz: "Гц" },
+    ...{ Ω: "Ом", kΩ: "кОм", MΩ: "МОм" },
+  }),
+);
+
+/** Writes a unit's symbol in a language, without one in that of the page's numbers. */
+export function localUnit(symbol: string, lang = languageOfNumbers()): string {
+  const raised = symbol.replace("^2", "²").replace("^3", "³");
+  if (primaryLanguage(lang) !== "ru" || raised === "°C") return raised;
+  return raised.replace(/\p{L}+/gu, name => russianUnits.get(name) ?? name);
 }

@@ -93,8 +93,6 @@ const iconPaths = {
 
 export type IconName = keyof typeof iconPaths;
 
-export const iconNames = Object.keys(iconPaths) as IconName[];
-
 /** An icon for beside a label: it says nothing to a screen reader. */
 export function makeIcon(icon: IconName | IconDrawing): SVGSVGElement {
   const drawing = typeof icon === "string" ? iconNamed(icon) : icon;

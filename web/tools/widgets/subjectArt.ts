@@ -23,7 +23,7 @@ const circle = (cx: number, cy: number, r: number, classes: string): Shape => [
   classes,
 ];
 
-/** What a lesson of each subject is about, in a 120 × 80 box. */
+/** A picture for the lessons of each subject, in a 120 × 80 box. */
 const subjectArtTable: ReadonlyMap<string, readonly Shape[]> = new Map([
   [
     "mechanics",

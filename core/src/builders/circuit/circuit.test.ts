@@ -113,11 +113,18 @@ test("a part behind an open switch has no voltage to speak of, the switch neithe
   expect(readings.get("s1")).toEqual({ current: 0, voltage: null, power: null, closed: false });
   expect(readings.get("r2")?.current).toBeCloseTo(0, 15);
   expect(readings.has("lost")).toBe(false);
-  expect(metrics).toMatchObject({
-    switch_open_count: 1,
-    open_switch_voltage: 0,
-    resistor_count: 2,
-  });
+  expect(metrics.open_switch_voltage).toBe(0);
+});
+
+test("only parts that a current could pass are counted", () => {
+  const ring = [battery("v1"), resistor("r1"), contact("s1", false)];
+  const wires = ["v1.p r1.a", "r1.b s1.a", "s1.b v1.n"];
+  const counts = { battery_count: 1, resistor_count: 1, switch_count: 1, switch_open_count: 1 };
+  expect(run(design(ring, ...wires)).metrics).toMatchObject(counts);
+  // a chain that is joined by one end, and a part on its far side
+  const loose = [battery("v2"), resistor("r2"), contact("s2", true)];
+  const hanging = [...wires, "v1.p s2.a", "s2.b r2.a", "r2.b v2.p"];
+  expect(run(design([...ring, ...loose], ...hanging)).metrics).toMatchObject(counts);
 });
 
 test("an open switch in a loop holds the battery's voltage; no current means no resistance", () => {
@@ -204,6 +211,13 @@ test.each<[string, unknown, string[]]>([
     ["v3"],
   ],
   ["part outside the board", design([{ ...resistor("r1"), x: 20.5 }]), ["r1"]],
+  // a value that can't be compared, and one that can't be printed
+  ["part outside the board", design([{ ...resistor("r1"), y: { toString: 1 } as never }]), ["r1"]],
+  [
+    'value {"toString":1} is not allowed for resistor',
+    design([resistor("r1", { toString: 1 } as never)]),
+    ["r1"],
+  ],
   ["value 1001 is not allowed for resistor", design([resistor("r1", 1001)]), ["r1"]],
   // the lesson sets no bounds for batteries, the engine does
   ["value 10000000 is not allowed for voltage-source", design([battery("v1", 1e7)]), ["v1"]],

@@ -80,15 +80,15 @@ export function compileCircuitDesign(
   }
 
   const ground = circuitNodeId(battery.id, "n");
-  const nodes = parts.flatMap(portNodes);
+  const nodes = parts.flatMap(partNodes);
   const wires = design.wires.map(({ id, a, b }): CircuitComponent<number> => {
     const ports = { a: circuitNodeId(a.part, a.port), b: circuitNodeId(b.part, b.port) };
     return { id, type: "wire", ports };
   });
   const wireEnds = wires.map(circuitEnds);
 
-  const circuits = joinNodes(ground, nodes, [...wireEnds, ...parts.map(portNodes)]);
-  const separate = parts.filter(part => circuits.get(portNodes(part)[0]) !== 0);
+  const circuits = joinNodes(ground, nodes, [...wireEnds, ...parts.map(partNodes)]);
+  const separate = parts.filter(part => circuits.get(partNodes(part)[0]) !== 0);
   if (separate.length > 0) {
     const ids = separate.map(({ id }) => id);
     issues.push({ severity: "error", code: "separate_circuits", parts: ids });
@@ -96,10 +96,10 @@ export function compileCircuitDesign(
   }
 
   const conducting = parts.filter(({ type, closed }) => type !== "switch" || closed);
-  const island = joinNodes(ground, nodes, [...wireEnds, ...conducting.map(portNodes)]);
+  const island = joinNodes(ground, nodes, [...wireEnds, ...conducting.map(partNodes)]);
   result.island = island;
   const floating = parts
-    .filter(part => new Set(portNodes(part).map(node => island.get(node))).size > 1)
+    .filter(part => new Set(partNodes(part).map(node => island.get(node))).size > 1)
     .map(({ id }) => id);
   if (floating.length > 0) {
     issues.push({ severity: "info", code: "floating_parts", parts: floating });
@@ -120,14 +120,15 @@ export function compileCircuitDesign(
   return { ...result, ok: true, circuit, ground, undefinedVoltage: floating };
 }
 
-function portNodes({ id, type }: CircuitPart): [string, string] {
+/** The nodes of a part's two ports. */
+export function partNodes({ id, type }: CircuitPart): [string, string] {
   const [first, second] = circuitPortsByType[type];
   return [circuitNodeId(id, first), circuitNodeId(id, second)];
 }
 
 function component(part: CircuitPart): CircuitComponent<number> {
   const { id, type, value = Number.NaN, closed } = part;
-  const [first, second] = portNodes(part);
+  const [first, second] = partNodes(part);
   switch (type) {
     case "voltage-source":
       return { id, type, ports: { p: first, n: second }, voltage: value };

@@ -7,7 +7,7 @@ import type {
   CircuitPart,
   CircuitPortRef,
 } from "../../lesson/builderTasks.ts";
-import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
+import { asText, type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { circuitLimits, circuitPortsByType } from "./parts.ts";
 
 /**
@@ -61,20 +61,23 @@ function partFault(
 ): string | null {
   const { type, x, y, rot, value, closed } = part;
   const entry = palette.find(offered => offered.type === type);
-  if (!entry) return `part type '${type}' is not offered by this lesson or engine`;
+  if (!entry) return `part type '${asText(type)}' is not offered by this lesson or engine`;
   if (count > entry.max) return `at most ${entry.max} part(s) of type ${type}`;
-  const inside = x >= 0 && x <= board.width && y >= 0 && y <= board.height;
-  if (!Number.isFinite(x) || !Number.isFinite(y) || !inside) return "part outside the board";
+  if (!isWithin(x, board.width) || !isWithin(y, board.height)) return "part outside the board";
   if (![0, 90, 180, 270].includes(rot)) return "rotation must be 0, 90, 180 or 270";
   if (type === "switch") {
     if (typeof closed !== "boolean" || value !== undefined) {
       return "a switch has a boolean 'closed' and no value";
     }
   } else if (closed !== undefined || !isAllowedValue(value, entry)) {
-    return `value ${value} is not allowed for ${type}`;
+    return `value ${asText(value)} is not allowed for ${type}`;
   }
   const stranger = unknownField(part, ["id", "type", "x", "y", "rot", "value", "closed"]);
   return stranger === undefined ? null : `unknown field '${stranger}'`;
+}
+
+function isWithin(coordinate: number, size: number): boolean {
+  return Number.isFinite(coordinate) && coordinate >= 0 && coordinate <= size;
 }
 
 /** Where the lesson sets no bounds, the engine's bounds apply. */

@@ -1,6 +1,7 @@
 import type { LogicDocument } from "../../documents/logic.ts";
 import type { LogicChallenge, LogicDesign, LogicTrialStep } from "../../lesson/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
+import { finish, type Steps } from "../../protocol/steps.ts";
 import { evaluateExpression } from "../../run/expressions.ts";
 import type { RunSession } from "../../run/session.ts";
 import type { BuilderRunContext, EngineRefusal } from "../common.ts";
@@ -31,7 +32,7 @@ export interface LogicTrialFailure {
   got: number;
   /** Seconds from the trial's start. */
   time: number;
-  /** What the trial has set so far, by palette entry. */
+  /** The input values that the trial has set so far, by palette entry. */
   inputs: Record<string, number>;
   hintKey?: string;
   /** A press that came and went between two clock edges, which may be why the memory missed it. */
@@ -48,13 +49,18 @@ interface Press {
 }
 
 /** Plays the challenge's trials on the learner's own circuit until one fails. */
-export function runLogicChallenge(
+export const runLogicChallenge = (
+  ...challenge: Parameters<typeof runLogicChallengeSteps>
+): LogicChallengeResult => finish(runLogicChallengeSteps(...challenge));
+
+/** The same with pauses, since trials may last for minutes of the circuit's time. */
+export function* runLogicChallengeSteps(
   context: BuilderRunContext,
   design: LogicDesign,
   compiled: LogicCompileResult,
   offer: LogicOffer,
   { trials = [], check }: Pick<LogicChallenge, "trials" | "check">,
-): LogicChallengeResult {
+): Steps<LogicChallengeResult> {
   const result: LogicChallengeResult = {
     solved: false,
     missing: [],
@@ -81,7 +87,7 @@ export function runLogicChallenge(
   if (result.missing.length > 0) return result;
 
   for (let trial = 0; trial < trials.length && !result.failure; trial++) {
-    const answer = withLogicEngine(context, logic, run =>
+    const answer = yield* withLogicEngine(context, logic, run =>
       playTrial(run, logic, trials[trial]!.steps, partsOf),
     );
     if (!answer.ok) {
@@ -105,12 +111,12 @@ function usedPartsByItem(
   return item => design.parts.filter(p => p.item === item && used.includes(p.id)).map(p => p.id);
 }
 
-function playTrial(
+function* playTrial(
   run: RunSession,
   logic: LogicDocument<number>,
   steps: readonly LogicTrialStep[],
   partsOf: (item: string) => string[],
-): Omit<LogicTrialFailure, "trial"> | null {
+): Steps<Omit<LogicTrialFailure, "trial"> | null> {
   const flipFlops = logic.components.filter(({ type }) => type === "dff").map(({ id }) => id);
   const clockTicks: number[] = [];
   const inputs = new Map<string, number>();
@@ -131,7 +137,7 @@ function playTrial(
     }
     const counted = Object.keys(rises).flatMap(partsOf);
     const counts = new Map<string, number>();
-    playStep(run, step, partsOf, rose => {
+    yield* playStep(run, step, partsOf, rose => {
       if (flipFlops.some(id => rose(`${id}.clk`))) clockTicks.push(run.tick);
       for (const part of counted) if (rose(part)) counts.set(part, (counts.get(part) ?? 0) + 1);
     });
@@ -223,17 +229,20 @@ export function runLogicSteps(
         .slice(0, 1)
         .map(part => ({ item: id, part })),
     );
-  const answer = withLogicEngine(context, logic, run =>
-    trial.steps.map(step => {
+  const play = function* (run: RunSession): Steps<LogicStepValues[]> {
+    const played: LogicStepValues[] = [];
+    for (const step of trial.steps) {
       const counts = new Map(outputs.map(({ item }) => [item, 0]));
-      playStep(run, step, partsOf, rose => {
+      yield* playStep(run, step, partsOf, rose => {
         for (const { item, part } of outputs) {
           if (rose(part)) counts.set(item, (counts.get(item) ?? 0) + 1);
         }
       });
       const values = outputs.map(({ item, part }) => [item, signalNow(run, part)]);
-      return { values: Object.fromEntries(values), rises: Object.fromEntries(counts) };
-    }),
-  );
+      played.push({ values: Object.fromEntries(values), rises: Object.fromEntries(counts) });
+    }
+    return played;
+  };
+  const answer = finish(withLogicEngine(context, logic, play));
   return answer.ok ? answer.result : { code: answer.code, message: answer.message };
 }

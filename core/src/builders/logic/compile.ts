@@ -94,7 +94,7 @@ export function compileLogicDesign(
     issues.push({ severity: "info", code: "feedback", parts: feedback[0], data });
   }
 
-  // whatever a broken part feeds has no value either
+  // parts that a broken part feeds have no value either
   for (let ring = loop; ring; ring = loopOf(parts, broken)) for (const id of ring) broken.add(id);
   for (const id of broken) {
     for (const { part, drivers } of parts) if (drivers.includes(id)) broken.add(part.id);

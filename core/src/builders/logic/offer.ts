@@ -8,7 +8,7 @@ import type {
   LogicPartType,
 } from "../../lesson/builderTasks.ts";
 
-/** What a part of the palette is in the engine, and the engine feature that it needs. */
+/** The engine's component for a part of the palette, and the engine feature that it needs. */
 export interface LogicPaletteType {
   type: LogicComponentType;
   kind?: NonNullable<LogicComponent["kind"]>;
@@ -46,7 +46,7 @@ export const logicOperations: readonly LogicOperation[] = [
 /** The most that a design may have, whatever the lesson offers. */
 export const logicLimits = { parts: 32, wires: 64 } as const;
 
-/** What a learner gets to build with: the palette as far as the engine can simulate it. */
+/** The parts that a learner may use: the palette as far as the engine can simulate it. */
 export interface LogicOffer {
   palette: LogicPaletteItem[];
   /** The palette by entry id. */
@@ -114,16 +114,4 @@ export function logicPortDirection(
 ): "in" | "out" | null {
   const ports = logicPartPorts(type, part);
   return ports.in.includes(port) ? "in" : ports.out.includes(port) ? "out" : null;
-}
-
-/**
- * The kind of signal that a port carries, or null without such a port. Editors connect only ports
- * of the same kind.
- */
-export function logicPortSignal(
-  type: LogicPartType,
-  part: Pick<LogicPart, "inputs">,
-  port: string,
-): "bit" | null {
-  return logicPortDirection(type, part, port) && "bit";
 }

@@ -1,6 +1,7 @@
 import type { LogicDocument } from "../../documents/logic.ts";
 import { readLoop } from "../../engines/digital-logic/gateOrder.ts";
 import type { LogicBuilderTask, LogicDesign } from "../../lesson/builderTasks.ts";
+import { finish } from "../../protocol/steps.ts";
 import type { LogicSignals } from "../../run/logicSignals.ts";
 import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import { compileLogicDesign, type LogicCompileResult } from "./compile.ts";
@@ -49,7 +50,11 @@ export function previewLogicDesign(
 }
 
 function loadOnce(context: BuilderRunContext, logic: LogicDocument<number>): LogicVerdict {
-  const answer = withLogicEngine(context, logic, run => run.logicState());
+  const steps = withLogicEngine(context, logic, function* (run) {
+    yield;
+    return run.logicState();
+  });
+  const answer = finish(steps);
   if (answer.ok) return { ok: true, state: answer.result };
   return { ...answer, loop: readLoop(answer.message) };
 }
@@ -65,7 +70,7 @@ function withRefusal(
   if (!issues.some(issue => issue.code === code)) {
     return [...issues, { severity: "error", code, parts: loop }];
   }
-  // the engine judges last, so its loop is the one to show
+  // the compiler may have named another loop
   return issues.map(issue =>
     issue.code === code && loop.length > 0 ? { ...issue, parts: loop } : issue,
   );

@@ -2,7 +2,7 @@ import type { LogicComponent, LogicDocument } from "../../documents/logic.ts";
 import { logicPorts } from "../../engines/digital-logic/ports.ts";
 import { type LogicSignals, logicSignalValue } from "../../run/logicSignals.ts";
 
-/** One part on the way back from an output that is not as it should be. */
+/** One part on the way back along the signal from an output with the wrong value. */
 export interface LogicTraceStep {
   part: string;
   type: LogicComponent["type"];

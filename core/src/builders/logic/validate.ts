@@ -5,7 +5,7 @@ import type {
   LogicPart,
   LogicPortRef,
 } from "../../lesson/builderTasks.ts";
-import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
+import { asText, type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { isOnBoard } from "./geometry.ts";
 import {
   clockPeriods,
@@ -135,6 +135,3 @@ function wireFault(
 }
 
 const portName = ({ part, port }: LogicPortRef) => `${part}.${asText(port)}`;
-
-/** Formats any value that a file may hold in place of a name or number. */
-const asText = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));

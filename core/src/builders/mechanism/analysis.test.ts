@@ -4,11 +4,11 @@ import { createEngineRegistry } from "../../engines/index.ts";
 import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
+import { crankSlider, fourBar, offer, task } from "../../testing/sampleMechanism.ts";
 import { analyseMechanism } from "./analysis.ts";
 import { designWithPoses, type MechanismAssembly, reassembleAt } from "./assembly.ts";
 import { guessPoses } from "./guesses.ts";
 import { mechanismLabPack } from "./labPack.ts";
-import { crankSlider, fourBar, offer, task } from "./sampleMechanism.ts";
 
 const degrees = 180 / Math.PI;
 const lesson = (determinism: Partial<ExperimentDeterminism> = {}) =>

@@ -1,5 +1,6 @@
 import { refusedAngle } from "../../engines/kinematics/refusals.ts";
 import type { MechanismBuilderTask, MechanismDesign } from "../../lesson/builderTasks.ts";
+import { finish, type Steps } from "../../protocol/steps.ts";
 import type { BuilderIssue, BuilderRunContext } from "../common.ts";
 import { assembleMechanism, concerned, type MechanismAssembly } from "./assembly.ts";
 import { compileMechanismDesign, type MechanismCompileResult } from "./compile.ts";
@@ -8,7 +9,7 @@ import { type MechanismMotion, sweepMotion } from "./motion.ts";
 import type { MechanismOffer } from "./offer.ts";
 import { TrialEngine } from "./trialEngine.ts";
 
-/** What is known of a learner's mechanism. After a failed step the later results are null. */
+/** The results of analysing a learner's mechanism. After a failed step the later ones are null. */
 export interface MechanismAnalysis {
   compiled: MechanismCompileResult;
   assembly: MechanismAssembly | null;
@@ -18,23 +19,29 @@ export interface MechanismAnalysis {
 }
 
 /** Compiles the design, puts it together in the engine and turns its motor once. */
-export function analyseMechanism(
+export const analyseMechanism = (
+  ...mechanism: Parameters<typeof analyseMechanismSteps>
+): MechanismAnalysis => finish(analyseMechanismSteps(...mechanism));
+
+/** The same with pauses, since some mechanisms are hard to put together. */
+export function* analyseMechanismSteps(
   context: BuilderRunContext,
   design: MechanismDesign,
   task: MechanismBuilderTask,
   offer: MechanismOffer,
-): MechanismAnalysis {
+): Steps<MechanismAnalysis> {
   const compiled = compileMechanismDesign(design, task, offer);
   const issues = [...compiled.issues];
   let assembly: MechanismAssembly | null = null;
   let motion: MechanismMotion | null = null;
   if (compiled.ok) {
     const trials = new TrialEngine(context, compiled);
-    assembly = assembleMechanism(trials, design, compiled);
+    assembly = yield* assembleMechanism(trials, design, compiled);
+    yield;
     if (assembly.issue) issues.push(assembly.issue);
     else {
       const { fixedTimestep } = context.pack.experiment.determinism;
-      motion = sweepMotion(trials, design, assembly, fixedTimestep);
+      motion = yield* sweepMotion(trials, design, assembly, fixedTimestep);
       if (assembly.reguessed) issues.push({ severity: "info", code: "reguessed", parts: [] });
       if (!motion.fullTurn) issues.push(turnIssue(design, compiled, motion));
     }

@@ -1,5 +1,6 @@
 import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { normalizeDegrees, roundTo } from "../../protocol/math.ts";
+import { finish, type Steps } from "../../protocol/steps.ts";
 import type { BuilderIssue, BuilderRunContext, EngineRefusal } from "../common.ts";
 import type { MechanismCompileResult } from "./compile.ts";
 import { guessPoses, type PoseMap } from "./guesses.ts";
@@ -19,11 +20,11 @@ export interface MechanismAssembly extends Pick<MotionSample, "bodies" | "joints
 }
 
 /** Finds places for the parts at which all joints meet with the motor at its start angle. */
-export function assembleMechanism(
+export function* assembleMechanism(
   trials: TrialEngine,
   design: MechanismDesign,
   compiled: MechanismCompileResult,
-): MechanismAssembly {
+): Steps<MechanismAssembly> {
   const startDeg = design.driver?.startDeg ?? 0;
   const drawn: PoseMap = new Map(
     design.parts
@@ -51,6 +52,7 @@ export function assembleMechanism(
     const attempt = trials.assemble(startDeg, guess);
     if (attempt.ok) return found(attempt.sample, guess !== drawn);
     refusals.push(attempt);
+    yield;
   }
   // the drawn places may be far from any solution, so a later guess may be the one at a dead centre
   const stuck = refusals.find(({ code }) => code === "singular_configuration");
@@ -62,11 +64,11 @@ export function assembleMechanism(
     const angle = startDeg + 15 * k;
     for (const guess of guesses(angle, 3)) {
       const attempt = trials.assemble(angle, guess);
+      yield;
       if (!attempt.ok) continue;
-      const [back, on] = [startDeg, startDeg + 360].map(target => {
-        const { samples, reached } = trials.turn(attempt.sample, target);
-        return { last: samples.at(-1) ?? attempt.sample, reached };
-      }) as [TurnEnd, TurnEnd];
+      const { sample } = attempt;
+      const back = endOf(sample, yield* trials.turn(sample, startDeg));
+      const on = endOf(sample, yield* trials.turn(sample, startDeg + 360));
       if (back.reached || on.reached) return found((back.reached ? back : on).last, true);
       return failed("cannot_assemble_here", detail, {
         angle: roundTo(normalizeDegrees((startDeg * Math.PI) / 180), 1),
@@ -77,10 +79,10 @@ export function assembleMechanism(
   return failed("cannot_assemble", detail);
 }
 
-interface TurnEnd {
-  last: MotionSample;
-  reached: boolean;
-}
+const endOf = (from: MotionSample, turned: { samples: MotionSample[]; reached: boolean }) => ({
+  last: turned.samples.at(-1) ?? from,
+  reached: turned.reached,
+});
 
 /** Shifts the range by whole turns so that its middle lies above -180 and not above 180 degrees. */
 function reachableRange(lowest: number, highest: number): { lo: number; hi: number } {
@@ -113,7 +115,7 @@ export function reassembleAt(
   const trials = new TrialEngine(context, compiled);
   const { startDeg, bodies, joints } = assembly;
   const start: MotionSample = { angle: startDeg, bodies, joints };
-  const { samples, reached } = trials.turn(start, angle);
+  const { samples, reached } = finish(trials.turn(start, angle));
   const last = samples.at(-1) ?? start;
   const turned = {
     ...assembly,

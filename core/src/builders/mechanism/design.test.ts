@@ -1,10 +1,6 @@
 import { expect, test } from "vitest";
 import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import type { Vector3 } from "../../protocol/math.ts";
-import { compileMechanismDesign } from "./compile.ts";
-import { mechanismEditProblems } from "./edits.ts";
-import { jointAngle, jointOptions } from "./joints.ts";
-import { findPlane, placeOnPlane, planeFrame, planePose, pointWorldPosition } from "./plane.ts";
 import {
   crankSlider,
   fourBar,
@@ -14,7 +10,11 @@ import {
   slider,
   support,
   task,
-} from "./sampleMechanism.ts";
+} from "../../testing/sampleMechanism.ts";
+import { compileMechanismDesign } from "./compile.ts";
+import { mechanismEditProblems } from "./edits.ts";
+import { jointAngle, jointOptions } from "./joints.ts";
+import { findPlane, placeOnPlane, planeFrame, planePose, pointWorldPosition } from "./plane.ts";
 import { validateMechanismDesign } from "./validate.ts";
 
 const good = fourBar([2, 0.5, 2, 1.5], 60);
@@ -172,6 +172,11 @@ test.each<[string, object, object]>([
     "a support outside",
     { parts: [support("s", 3.1)] },
     invalid("a support must stay inside the working area", ["s"]),
+  ],
+  [
+    "a length that isn't a number",
+    { parts: [link("a", { toString: 1 } as never)] },
+    invalid('length {"toString":1} is not allowed', ["a"]),
   ],
   ["a link too long", { parts: [link("a", 5.1)] }, invalid("length 5.1 is not allowed", ["a"])],
   [

@@ -62,7 +62,10 @@ export function mechanismEditProblems(
   return problems;
 }
 
-/** Equal for joints that do the same, whatever their ids and the order of their ends. */
+/**
+ * A text that is the same for joints of the same effect, whatever their ids and the order of their
+ * ends.
+ */
 function signature(joint: MechanismDesignJoint): string {
   const { type, angleDeg = 0 } = joint;
   return JSON.stringify([type, joinedPoints(joint), type === "fixed" ? angleDeg : null]);

@@ -10,7 +10,7 @@ import { mechanismLimits } from "./offer.ts";
 /** A measurement that the builder words itself; the lesson has no text for it. */
 export type MechanismMeasurement = Omit<Measurement, "labelKey">;
 
-/** What a run of the learner's mechanism measures. */
+/** Returns the measurements for a run of the learner's mechanism. */
 export function mechanismMeasurements(design: MechanismDesign): MechanismMeasurement[] {
   const { slides, swings } = slidesAndSwings(design);
   const measure = (
@@ -58,7 +58,10 @@ export function mechanismLabPack(
   };
 }
 
-/** So many turns of the motor, but no more than ten minutes; two seconds when it stands still. */
+/**
+ * The time for the task's number of turns, at most ten minutes; two seconds without a turning
+ * motor.
+ */
 function runSeconds({ driver }: MechanismDesign, { run }: MechanismBuilderTask): number {
   const speed = Math.abs(driver?.speedDegPerSecond ?? 0);
   const turns = Math.min(run?.turns ?? 3, mechanismLimits.turns);

@@ -5,7 +5,7 @@ import type { MechanismCompileResult } from "./compile.ts";
 import { slidesAndSwings } from "./joints.ts";
 import type { MechanismMotion } from "./motion.ts";
 
-/** What a challenge of a mechanism lesson may ask for. */
+/** The metrics that the check of a mechanism challenge may use. */
 export const mechanismMetricNames = [
   "assembled",
   "full_turn",

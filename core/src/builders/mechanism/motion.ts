@@ -1,17 +1,18 @@
 import type { MechanismDesign } from "../../lesson/builderTasks.ts";
 import { roundTo } from "../../protocol/math.ts";
 import type { JointState } from "../../protocol/messages.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import type { EngineRefusal } from "../common.ts";
 import type { MechanismAssembly } from "./assembly.ts";
 import type { MotionSample, TrialEngine } from "./trialEngine.ts";
 
-/** What one turn of the motor does to the mechanism. */
+/** The motion of a mechanism while its motor makes one turn. */
 export interface MechanismMotion {
   /** Whether the motor can go all the way round. */
   fullTurn: boolean;
   /** The lowest and the highest angle that it reaches when it cannot; null when that isn't known. */
   range: [lowest: number, highest: number] | null;
-  /** What stopped the engine. */
+  /** The refusal with which the engine ended the turn. */
   blocked: EngineRefusal | null;
   /** In the order of the sweep, one for each degree of a full turn. */
   samples: MotionSample[];
@@ -19,14 +20,15 @@ export interface MechanismMotion {
 
 /** Keeps the sweep's one degree per tick well below the engine's speed limit. */
 const shortestTick = 0.001; // s
+const degreesWithoutPause = 60;
 
 /** Turns the motor once round from the assembly, or as far as it goes both ways. */
-export function sweepMotion(
+export function* sweepMotion(
   trials: TrialEngine,
   design: MechanismDesign,
   { startDeg, poses, bodies, joints }: MechanismAssembly,
   fixedTimestep: number,
-): MechanismMotion {
+): Steps<MechanismMotion> {
   const speed = design.driver?.speedDegPerSecond ?? 0;
   const way = speed < 0 ? -1 : 1;
   const tick = Math.max(fixedTimestep, shortestTick);
@@ -34,7 +36,7 @@ export function sweepMotion(
   const ratio = speed / sweepSpeed;
 
   const samples: MotionSample[] = [];
-  const blocked = trials.run(poses, startDeg, sweepSpeed, tick, (start, step) => {
+  const blocked = yield* trials.run(poses, startDeg, sweepSpeed, tick, function* (start, step) {
     for (let k = 0; k <= 360; k++) {
       const report = k === 0 ? start : step();
       setSpeed(report.joints, ratio);
@@ -46,13 +48,14 @@ export function sweepMotion(
           return report.bodies;
         },
       });
+      if ((k + 1) % degreesWithoutPause === 0) yield;
     }
   });
   if (!blocked) return { fullTurn: true, range: null, blocked, samples };
 
   const start: MotionSample = { angle: startDeg, bodies, joints };
-  const up = trials.turn(start, startDeg + 360);
-  const down = trials.turn(start, startDeg - 360);
+  const up = yield* trials.turn(start, startDeg + 360);
+  const down = yield* trials.turn(start, startDeg - 360);
   if (up.reached && down.reached) {
     return { fullTurn: false, range: null, blocked, samples: [start] };
   }

@@ -38,7 +38,7 @@ export const mechanismLimits = {
   turns: 20,
 } as const;
 
-/** What a learner gets to build with: the task's palette as far as the engine can simulate it. */
+/** The parts that a learner may use: the task's palette as far as the engine can simulate it. */
 export interface MechanismOffer {
   parts: MechanismPaletteItem[];
   joints: MechanismJointType[];

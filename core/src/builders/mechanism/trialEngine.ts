@@ -3,6 +3,7 @@ import { requiredEngine } from "../../lesson/pack.ts";
 import type { EngineClient } from "../../protocol/client.ts";
 import { VornError } from "../../protocol/error.ts";
 import type { BodyState, EngineRequirement, JointState } from "../../protocol/messages.ts";
+import { finish, type Steps } from "../../protocol/steps.ts";
 import { resolveMechanism } from "../../run/resolve.ts";
 import { initPayload } from "../../run/session.ts";
 import { type BuilderRunContext, type EngineRefusal, engineRefusal } from "../common.ts";
@@ -48,9 +49,11 @@ export class TrialEngine {
   assemble(angle: number, guesses: PoseMap): Attempt {
     let sample: MotionSample | undefined;
     const { fixedTimestep } = this.context.pack.experiment.determinism;
-    const refusal = this.run(guesses, angle, 0, fixedTimestep, ({ bodies, joints }) => {
+    const steps = this.run(guesses, angle, 0, fixedTimestep, function* ({ bodies, joints }) {
       sample = { angle, bodies, joints };
+      yield;
     });
+    const refusal = finish(steps);
     return sample ? { ok: true, sample } : { ok: false, code: "", message: "", ...refusal };
   }
 
@@ -58,13 +61,13 @@ export class TrialEngine {
    * Loads the mechanism with its motor turning, then calls `use` with the start state and a
    * function that advances one tick. Returns the engine's refusal, if there was one.
    */
-  run(
+  *run(
     guesses: PoseMap,
     startDeg: number,
     speedDegPerSecond: number,
     fixedTimestep: number,
-    use: (start: Report, tick: () => Report) => void,
-  ): EngineRefusal | null {
+    use: (start: Report, tick: () => Report) => Steps<void>,
+  ): Steps<EngineRefusal | null> {
     const { pack, registry } = this.context;
     const { links, drivers = [] } = this.mechanism;
     const mechanism: ResolvedMechanism = {
@@ -82,7 +85,8 @@ export class TrialEngine {
     try {
       const engine = registry.create(this.requirement, { validateTraffic: false }).client;
       client = engine;
-      use(engine.call("init", payload, "ready"), () => engine.call("step", { ticks: 1 }, "state"));
+      const start = engine.call<Report>("init", payload, "ready");
+      yield* use(start, () => engine.call("step", { ticks: 1 }, "state"));
       return null;
     } catch (thrown) {
       return engineRefusal(thrown);
@@ -95,7 +99,7 @@ export class TrialEngine {
    * Turns the motor in small steps, each assembled from the one before, as far as the links go. The
    * samples don't include `from`.
    */
-  turn(from: MotionSample, to: number): { samples: MotionSample[]; reached: boolean } {
+  *turn(from: MotionSample, to: number): Steps<{ samples: MotionSample[]; reached: boolean }> {
     const travel = to - from.angle;
     const steps = Math.ceil(Math.abs(travel) / stepDeg - 1e-9);
     const samples: MotionSample[] = [];
@@ -110,6 +114,7 @@ export class TrialEngine {
       }
       samples.push(next);
       last = next;
+      yield;
     }
     return { samples, reached: true };
   }

@@ -5,7 +5,7 @@ import type {
   MechanismPart,
   MechanismPointRef,
 } from "../../lesson/builderTasks.ts";
-import { type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
+import { asText, type BuilderIssue, invalidDesign, isDesignId, unknownField } from "../common.ts";
 import { canSlide, hasPoint, joinedPoints } from "./joints.ts";
 import {
   type MechanismOffer,
@@ -82,7 +82,7 @@ function partFault(
   if (stranger !== undefined) return `unknown field '${stranger}'`;
   const { type, x, y, angleDeg, length } = part;
   const entry = offer.parts.find(offered => offered.type === type);
-  if (!entry) return `part type '${type}' is not offered by this lesson or engine`;
+  if (!entry) return `part type '${asText(type)}' is not offered by this lesson or engine`;
   if (count > entry.max) return `at most ${entry.max} part(s) of type ${type}`;
   const { coordinate, angle } = mechanismLimits;
   if (!within(x, coordinate) || !within(y, coordinate) || !within(angleDeg, angle)) {
@@ -96,7 +96,7 @@ function partFault(
     Number.isFinite(length) &&
     Number(length) >= entry.length.min &&
     Number(length) <= entry.length.max;
-  return allowed ? null : `length ${length} is not allowed`;
+  return allowed ? null : `length ${asText(length)} is not allowed`;
 }
 
 /** `joined` are the pairs of points that earlier joints connect. */
@@ -115,7 +115,7 @@ function jointIssues(
   const spatial = ["spherical", "universal", "cylindrical", "screw", "planar"];
   if (spatial.includes(type)) return refuse("spatial_joint", []);
   if (!offer.joints.includes(type)) {
-    return invalidDesign(`joint type '${type}' is not offered by this lesson or engine`);
+    return invalidDesign(`joint type '${asText(type)}' is not offered by this lesson or engine`);
   }
   const [partA, partB] = [pointOwner(a, parts), pointOwner(b, parts)];
   if (!partA || !partB) return invalidDesign(`joint ${id} ends at an unknown point`);
@@ -153,7 +153,7 @@ function driverIssues(
   const fastest = mechanismLimits.speed;
   const { min, max } = task.driver?.speed ?? { min: -fastest, max: fastest };
   if (!within(speed, fastest) || speed < min || speed > max) {
-    return invalidDesign(`motor speed ${speed} is not allowed`);
+    return invalidDesign(`motor speed ${asText(speed)} is not allowed`);
   }
   if (!within(startDeg, mechanismLimits.angle)) return invalidDesign("motor angle out of range");
   return [];

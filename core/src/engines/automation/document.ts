@@ -92,7 +92,7 @@ export interface ProgramTestChange {
   /** Seconds. */
   t: number;
   input: string;
-  /** Absent for an event, which only happens. */
+  /** Absent for an event, which has no value. */
   value?: number;
 }
 

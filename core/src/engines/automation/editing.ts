@@ -11,7 +11,7 @@ import {
 import type { DesignEditing, OptionsReview } from "../designKind.ts";
 import type { ConditionBlockKind, ProgramDesign } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 export const programOperations = [
   "add_state",
   "move_state",

@@ -56,7 +56,7 @@ interface Firing {
   to: string;
 }
 
-/** What the engine reports to the drawings and panels of a program. */
+/** The engine's report for the drawings and panels of a program. */
 export interface ProgramReport {
   kind: "program";
   state: string;

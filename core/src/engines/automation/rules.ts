@@ -95,7 +95,7 @@ export function programEditProblems(
   return problems;
 }
 
-/** What the task lets the learner do and use. */
+/** The operations, blocks and signals that the task offers. */
 class ProgramOffer {
   private readonly operations: ReadonlySet<string>;
   private readonly blocks: ReadonlySet<string>;

@@ -1,6 +1,6 @@
 import type { ProgramDesign, ProgramInput, ProgramOutput } from "./document.ts";
 
-/** What a program's blocks may read or change: an input, an output or a variable. */
+/** An input, an output or a variable of a program, which its blocks read or change. */
 export interface ProgramSignal {
   kind: "input" | "output" | "var";
   type: "bool" | "event" | "number" | "int";

@@ -216,17 +216,17 @@ function checkAction(action: ProgramAction, signals: Signals, place: string): vo
   if ("set" in action && "to" in action && members === 2) {
     const { set, to } = action;
     const output = find(set, "output", "'set' names an output");
-    checkOperand(to, signals, `${place}/to`);
     if (typeof to === "number" && !signalTakes(output, to)) {
       refuseDesign(takesRange(set, signalRange(output)), place);
     }
+    checkOperand(to, signals, `${place}/to`);
   } else if ("let" in action && "to" in action && members === 2) {
     const { let: id, to } = action;
     const variable = find(id, "var", "'let' names a variable");
-    checkOperand(to, signals, `${place}/to`);
     if (typeof to === "number" && !signalTakes(variable, to)) {
       refuseDesign(takesRange(id, `integers ${signalRange(variable)}`), place);
     }
+    checkOperand(to, signals, `${place}/to`);
   } else if (("inc" in action || "dec" in action) && members === ("by" in action ? 2 : 1)) {
     find("inc" in action ? action.inc : action.dec, "var", "'inc'/'dec' name a variable");
     const { by = 1 } = action;

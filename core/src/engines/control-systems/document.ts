@@ -54,7 +54,7 @@ export interface ControlPlant {
   rest?: number;
   /** The output at the start; `rest` when absent. */
   start?: number;
-  /** What the output cannot pass, as a tank cannot be emptier than empty. */
+  /** Limits that the output never passes, such as an empty and a full tank. */
   min?: number;
   max?: number;
 }

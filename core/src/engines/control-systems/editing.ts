@@ -14,7 +14,7 @@ import type { DesignEditing } from "../designKind.ts";
 import { isOffered } from "../editRules.ts";
 import type { ControlDesign, ControlDisturbance, ControllerType } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const controlOperations = [
   "controller",
   "kp",
@@ -105,7 +105,9 @@ export const controlEditing: DesignEditing<ControlDesign, ControlEditorOptions> 
   },
 };
 
-/** What a control editor's operations set; any one range will do for an operation. */
+/**
+ * The settings that each operation changes. An operation needs a range for at least one of them.
+ */
 const rangedOperations: readonly [
   operation: ControlOperation,
   what: string,

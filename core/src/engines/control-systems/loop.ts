@@ -36,13 +36,13 @@ interface LoopState {
   u: number;
   /** The integral term in %. */
   integ: number;
-  /** The filtered slope of what the sensor measures. */
+  /** The filtered slope of the measurement. */
   dmeas: number;
   /** The measurement at the previous sample; null before the first. */
   ymPrev: number | null;
   /** The set value at the start of the last tick. */
   r: number;
-  /** What the sensor measured and the set value at the last sample. */
+  /** The measurement and the set value at the last sample. */
   ym: number;
   rSample: number;
 }

@@ -17,6 +17,22 @@ import {
   logicLimits,
 } from "./circuit.ts";
 
+/** Everything that the engine can do for a lesson. */
+export const logicFeatures = [
+  "digital-logic",
+  "bit-signals",
+  "input",
+  "output",
+  "and",
+  "or",
+  "not",
+  "xor",
+  "d-flip-flop",
+  "clock",
+  "timed-inputs",
+  "live-inputs",
+] as const;
+
 /** The bits of a circuit after a tick, by component id or, for `signals`, "component.port". */
 export interface LogicReport {
   signals: Record<string, number>;
@@ -50,20 +66,7 @@ export class DigitalLogicEngine extends Engine {
     engineId: "vornalis.digital-logic",
     dimensions: [],
     domains: ["digital-logic"],
-    features: [
-      "digital-logic",
-      "bit-signals",
-      "input",
-      "output",
-      "and",
-      "or",
-      "not",
-      "xor",
-      "d-flip-flop",
-      "clock",
-      "timed-inputs",
-      "live-inputs",
-    ],
+    features: [...logicFeatures],
     limits: logicLimits,
   });
   protected readonly noun = "engine and circuit";

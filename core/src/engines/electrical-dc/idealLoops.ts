@@ -11,7 +11,7 @@ export interface IdealLoop {
   branches: IdealBranch[];
 }
 
-/** What the search reads of a branch. */
+/** The members of a branch that the search reads. */
 export type IdealBranch = Pick<Branch, "id" | "type" | "u" | "v" | "voltage">;
 
 interface Step {

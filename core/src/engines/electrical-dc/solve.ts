@@ -2,7 +2,7 @@ import { EngineError } from "../../protocol/engine.ts";
 import { largestMagnitude, solveLinear } from "../linear.ts";
 import type { Branch } from "./circuit.ts";
 
-/** What flows through one component; a source's current is positive when it delivers. */
+/** The state of one component. A source's current is positive when it delivers. */
 export interface ComponentReading {
   /** The first port's potential minus the second's, in volt. */
   voltage: number;

@@ -15,7 +15,7 @@ import {
 import type { DesignEditing } from "../designKind.ts";
 import type { FluidDesign, FluidLiquid } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const fluidOperations = [
   "pipe",
   "delete",

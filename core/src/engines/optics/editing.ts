@@ -13,7 +13,7 @@ import {
 import type { Area, DesignEditing } from "../designKind.ts";
 import type { OpticsDesign } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const opticsOperations = [
   "move",
   "rotate",

@@ -73,10 +73,10 @@ interface Medium {
   n: number;
 }
 
-const nearest = 1e-9; // cm; a ray doesn't meet what it stands on
-const nearestAgain = 1e-6; // cm; nor what it has just left, whose distance is rounded
-const tie = 1e-12; // cm; of surfaces as near as that the earlier one counts
-const beyond = 1e-7; // cm past an edge, where its other side's material is read
+const nearest = 1e-9; // cm; a ray ignores surfaces closer to its start
+const nearestAgain = 1e-6; // cm; the same for the surface just left, whose distance is rounded
+const tie = 1e-12; // cm; of two surfaces this close together the ray meets the one listed first
+const beyond = 1e-7; // cm past an edge, the place where the material behind it is looked up
 const parallel = 1e-12;
 
 /** Traces every ray of a validated bench. */

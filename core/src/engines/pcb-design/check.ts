@@ -196,14 +196,8 @@ class BoardInspection {
   }
 
   private checkClearance(): void {
-    const worst = new Map<string, CopperPair>();
     for (const pair of this.near) {
       if (this.connections.mayTouch(pair.a.item, pair.b.item)) continue;
-      const items = `${pair.a.item} ${pair.b.item}`;
-      const known = worst.get(items);
-      if (!known || pair.gap < known.gap) worst.set(items, pair);
-    }
-    for (const pair of worst.values()) {
       const nets = [pair.a, pair.b].flatMap(({ item }) => this.connections.netsCountedFor(item));
       this.report("clearance", pair, {
         layer: pair.a.layer,

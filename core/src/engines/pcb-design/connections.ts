@@ -1,4 +1,10 @@
-import { type CopperGap, type CopperItem, type CopperShape, copperShapeGap } from "./copper.ts";
+import {
+  type Box,
+  type CopperGap,
+  type CopperItem,
+  type CopperShape,
+  copperShapeGap,
+} from "./copper.ts";
 
 /** Copper up to this far apart, in mm, touches. */
 const touching = 1e-9;
@@ -10,29 +16,51 @@ export interface CopperPair extends CopperGap {
 }
 
 /**
- * Finds the pairs of shapes that touch, sorted so that joining them is deterministic, and the pairs
- * that don't touch but are closer than the clearance.
+ * Finds which items touch, sorted so that joining them is deterministic, and which don't touch but
+ * are closer than the clearance. Of the shapes of two items only the first that touch on a layer are
+ * returned, or the closest: a crowded board has millions of pairs.
  */
 export function closePairs(
   shapes: readonly CopperShape[],
   clearance: number,
 ): { contacts: CopperPair[]; near: CopperPair[] } {
-  const contacts: CopperPair[] = [];
-  const near: CopperPair[] = [];
+  const contacts = new Map<number, CopperPair>();
+  const near = new Map<number, CopperPair>();
+  const items = 1 + Math.max(-1, ...shapes.map(({ item }) => item));
   const reach = clearance + 2 * touching;
   sweep(shapes, reach, (s, t) => {
-    const found = copperShapeGap(s, t);
-    const pairs =
-      found.gap <= touching ? contacts : found.gap < clearance - 1e-9 ? near : undefined;
     const [a, b] = s.item < t.item ? [s, t] : [t, s];
-    pairs?.push({ a, b, ...found });
+    const pair = a.item * items + b.item;
+    const pairOnLayer = 2 * pair + (a.layer === "top" ? 0 : 1);
+    const contact = contacts.get(pairOnLayer);
+    if (contact && comesBefore(contact, { a, b })) return reach;
+    const closest = near.get(pair);
+    if (closest && boxDistance(a, b) > closest.gap) return reach;
+    const found = copperShapeGap(s, t);
+    if (found.gap <= touching) contacts.set(pairOnLayer, { a, b, ...found });
+    else if (found.gap < Math.min(clearance - 1e-9, closest?.gap ?? Number.POSITIVE_INFINITY)) {
+      near.set(pair, { a, b, ...found });
+    }
     return reach;
   });
-  contacts.sort(
-    (p, q) =>
-      p.a.item - q.a.item || p.b.item - q.b.item || p.a.index - q.a.index || p.b.index - q.b.index,
-  );
-  return { contacts, near };
+  return {
+    contacts: [...contacts.values()].sort(
+      (p, q) => p.a.item - q.a.item || p.b.item - q.b.item || (comesBefore(p, q) ? -1 : 1),
+    ),
+    near: [...near.values()],
+  };
+}
+
+/** The order of two contacts between the same items. */
+function comesBefore(p: Pick<CopperPair, "a" | "b">, q: Pick<CopperPair, "a" | "b">): boolean {
+  return p.a.index < q.a.index || (p.a.index === q.a.index && p.b.index < q.b.index);
+}
+
+/** Shapes are never closer than their boxes. */
+function boxDistance(a: Box, b: Box): number {
+  const dx = Math.max(a.minX - b.maxX, b.minX - a.maxX, 0);
+  const dy = Math.max(a.minY - b.maxY, b.minY - a.maxY, 0);
+  return Math.sqrt(dx * dx + dy * dy);
 }
 
 /** Returns the smallest gap between shapes that may not touch, or infinity without any. */

@@ -48,7 +48,7 @@ export function boardCopper(
   const lay = (forms: CopperForm[], onLayers: CopperLayer[]): Box => {
     for (const layer of onLayers) {
       for (const form of forms) {
-        shapes.push({ ...form, item: items.length, index: shapes.length, layer });
+        shapes.push({ item: items.length, index: shapes.length, layer, ...form });
       }
     }
     return {

@@ -11,7 +11,7 @@ import {
 import type { DesignEditing } from "../designKind.ts";
 import type { CopperLayer, PcbDesign } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const pcbOperations = ["move", "rotate", "route", "delete", "via"] as const;
 export type PcbOperation = (typeof pcbOperations)[number];
 

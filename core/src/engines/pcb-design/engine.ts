@@ -4,7 +4,7 @@ import { type BoardCheck, checkBoard } from "./check.ts";
 import { type PcbDesign, pcbLimits } from "./document.ts";
 import { validatePcbDesign } from "./validate.ts";
 
-/** What the engine reports to the drawings and panels of a board. */
+/** The engine's report for the drawings and panels of a board. */
 export type PcbReport = { kind: "pcb" } & Omit<BoardCheck, "values">;
 
 /** Checks a board against its design rules; a board doesn't change while it is simulated. */

@@ -28,7 +28,7 @@ export interface DrcIssue {
   /** The copper concerned, as pad references, trace and via ids, or the components concerned. */
   objects: string[];
   nets: string[];
-  /** What was measured, and the rule that it broke. */
+  /** The measured value and the limit that it breaks. */
   value?: number;
   limit?: number;
   detail?: string;

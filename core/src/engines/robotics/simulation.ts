@@ -42,7 +42,7 @@ export interface RobotMoment {
   program: ProgramMoment;
 }
 
-/** What the engine reports to the drawings and panels of a robot. Headings are in degrees. */
+/** The engine's report for the drawings and panels of a robot. Headings are in degrees. */
 export interface RobotReport {
   kind: "robot";
   pose: { x: number; y: number; heading: number };

@@ -17,7 +17,7 @@ import type { Area, DesignEditing } from "../designKind.ts";
 import { isOffered } from "../editRules.ts";
 import type { StructureDesign, SupportType } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const structureOperations = [
   "add_node",
   "move_node",

@@ -12,7 +12,7 @@ import type { DesignEditing } from "../designKind.ts";
 import { isOffered } from "../editRules.ts";
 import type { ThermalDesign } from "./document.ts";
 
-/** What a lesson may let the learner do, in the order of the authors' list. */
+/** The operations that lessons can offer, in the order of the authors' list. */
 const thermalOperations = [
   "material",
   "mass",

@@ -1,11 +1,12 @@
 import { designKinds } from "../../designs/kinds.ts";
 import { EngineError } from "../../protocol/engine.ts";
 import { messageOf } from "../../protocol/error.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import { collectParamRefs, valuesOfCase } from "../../run/bindings.ts";
 import { resolveDesignParams } from "../../run/resolve.ts";
 import type { PackReview } from "./review.ts";
 
-export function checkDesignDocument(review: PackReview): void {
+export function* checkDesignDocument(review: PackReview): Steps<void> {
   const { design, experiment, manifest } = review.pack;
   if (!design) return;
   const { kind } = design;
@@ -57,5 +58,8 @@ export function checkDesignDocument(review: PackReview): void {
     }
   };
   checkSolvable("defaults");
-  for (const { id, parameters } of experiment.expected) checkSolvable(`case '${id}'`, parameters);
+  for (const { id, parameters } of experiment.expected) {
+    yield;
+    checkSolvable(`case '${id}'`, parameters);
+  }
 }

@@ -6,26 +6,29 @@ import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/desi
 import { entryOf } from "../../protocol/entries.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import type { EngineRegistry } from "../../protocol/registry.ts";
-import { collectParamRefs } from "../../run/bindings.ts";
+import type { Steps } from "../../protocol/steps.ts";
+import { bindingValue, collectParamRefs } from "../../run/bindings.ts";
 import {
-  checkDesignGoals,
+  type DesignRunResult,
   designWithDefaults,
-  type GoalCheckResult,
   goalHolds,
+  judgeGoals,
+  keptDesignRunSteps,
   mergeDesign,
 } from "../../run/designRuns.ts";
+import { parameterDefaults } from "../../run/resolve.ts";
 import { EditorOptionsReview } from "./editorOptions.ts";
 import type { PackReview } from "./review.ts";
 
 const base = "lesson#/designEditor";
 
-/** What is needed to check the task's challenges. */
+/** The parts of the task that the check of its challenges uses. */
 interface Editor {
   rules: DesignKindRules<DesignDocument>;
   options: object;
   start: DesignDocument;
   /** The result of running the start without any edit. */
-  started: GoalCheckResult;
+  started: DesignRunResult;
   registry: EngineRegistry;
 }
 
@@ -34,8 +37,14 @@ interface Editor {
  */
 let registry: EngineRegistry | undefined;
 
+/**
+ * The most steps of a run that is played for the check and again after a learner's edits: 20 minutes,
+ * the longest run of a control loop, at its usual hundredth of a second.
+ */
+const maxTicks = 120000;
+
 /** Every challenge must be solvable by the edits that the lesson allows, and not be solved yet. */
-export function checkDesignEditor(review: PackReview): void {
+export function* checkDesignEditor(review: PackReview): Steps<void> {
   const { lesson, design } = review.pack;
   const task = lesson?.designEditor;
   if (!task) return;
@@ -79,14 +88,31 @@ export function checkDesignEditor(review: PackReview): void {
   }
   rules.editing.checkOptions(options, start, new EditorOptionsReview(review, `${base}/${kind}`));
 
+  yield;
   // without a valid stop condition a run might never end
   if (review.problems.some(({ where }) => where.startsWith("experiment#/stop"))) return;
+  const ticks = longestRun(review);
+  if (ticks > maxTicks) {
+    const message = `a run of the editor's design takes ${ticks} time steps, more than ${maxTicks}: it needs a longer step or a shorter run`;
+    review.report("LIMIT_EXCEEDED", message, "experiment#/determinism/fixedTimestep");
+    return;
+  }
   registry ??= createEngineRegistry();
-  const started = checkDesignGoals(review.pack, registry, start, { goals: [] });
+  const started = yield* keptDesignRunSteps(review.pack, registry, start);
   const editor: Editor = { rules, options, start, started, registry };
-  task.challenges.forEach((challenge, i) => {
-    checkChallenge(review, editor, challenge, `${base}/challenges/${i}`);
-  });
+  for (const [i, challenge] of task.challenges.entries()) {
+    yield* checkChallenge(review, editor, challenge, `${base}/challenges/${i}`);
+  }
+}
+
+/** The number of time steps after which a run with the parameters' defaults ends at the latest. */
+function longestRun({ pack }: PackReview): number {
+  const { stop, determinism } = pack.experiment;
+  const values = parameterDefaults(pack);
+  const seconds = stop.flatMap(condition =>
+    condition.type === "time" ? bindingValue(condition.seconds, values) : [],
+  );
+  return Math.ceil(Math.min(...seconds) / determinism.fixedTimestep - 1e-9);
 }
 
 function checkPatch(
@@ -105,12 +131,12 @@ function checkPatch(
   }
 }
 
-function checkChallenge(
+function* checkChallenge(
   review: PackReview,
   { rules, options, start, started, registry }: Editor,
   challenge: DesignChallenge,
   where: string,
-): void {
+): Steps<void> {
   const { kind } = start;
   challenge.goals.forEach(({ key }, k) => {
     if (rules.value(start, key)) return;
@@ -121,8 +147,10 @@ function checkChallenge(
   const place = `${where}/solution`;
   const refuse = (message: string) => review.report("EDITOR_SOLUTION", message, place);
   checkPatch(review, rules, challenge.solution, "EDITOR_SOLUTION", "a solution", place);
+  yield;
   const solution = mergeDesign(start, challenge.solution);
   const fault = designFault(solution, "solution");
+  yield;
   if (fault !== null) {
     refuse(`the solution is not a valid ${kind} design: ${fault}`);
     return;
@@ -130,12 +158,9 @@ function checkChallenge(
   for (const reason of rules.editProblems(start, solution, options)) {
     refuse(`the solution needs an edit the editor does not allow: ${reason}`);
   }
-  const { solved, values, failed, error } = checkDesignGoals(
-    review.pack,
-    registry,
-    solution,
-    challenge,
-  );
+  yield;
+  const run = yield* keptDesignRunSteps(review.pack, registry, solution);
+  const { solved, values, failed, error } = judgeGoals(run, challenge);
   if (error) refuse(`the engine refuses the solution: ${error.code} ${error.message}`);
   else if (!solved) {
     const missed = failed.map(goal => describeMiss(goal, values ?? {}));

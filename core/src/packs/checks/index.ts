@@ -1,4 +1,5 @@
 import type { LessonPack, PackProblem } from "../../lesson/pack.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import { checkCircuitDocument } from "./circuit.ts";
 import { checkCircuitBuilder } from "./circuitBuilder.ts";
 import { checkDesignDocument } from "./design.ts";
@@ -71,8 +72,12 @@ const checks: readonly PackCheck[] = [
 ];
 
 /** Returns the problems between the documents of a pack, each of which is valid by itself. */
-export function checkPackSemantics(pack: LessonPack): PackProblem[] {
+export function* checkPackSemantics(pack: LessonPack): Steps<PackProblem[]> {
   const review = new PackReview(pack);
-  for (const check of checks) check(review);
+  for (const check of checks) {
+    const steps = check(review);
+    if (steps) yield* steps;
+    yield;
+  }
   return review.problems;
 }

@@ -1,4 +1,4 @@
-import { runLogicChallenge } from "../../builders/logic/challenge.ts";
+import { runLogicChallengeSteps } from "../../builders/logic/challenge.ts";
 import { compileLogicDesign, type LogicCompileResult } from "../../builders/logic/compile.ts";
 import { logicMetricNames } from "../../builders/logic/metrics.ts";
 import {
@@ -24,6 +24,7 @@ import type {
   LogicPartType,
   LogicTrialStep,
 } from "../../lesson/builderTasks.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import { checkDesign, checkFigures } from "./challenges.ts";
 import type { PackReview } from "./review.ts";
 
@@ -31,7 +32,10 @@ const base = "lesson#/logicBuilder";
 const logicEngine = "vornalis.digital-logic";
 const figures = { name: "logic builder", metrics: logicMetricNames };
 
-export function checkLogicBuilder(review: PackReview): void {
+/** The most time steps of a challenge's trials: ten minutes at the usual hundredth of a second. */
+const maxTrialTicks = 60000;
+
+export function* checkLogicBuilder(review: PackReview): Steps<void> {
   const { lesson, experiment, manifest } = review.pack;
   const task = lesson?.logicBuilder;
   if (!task) return;
@@ -57,14 +61,16 @@ export function checkLogicBuilder(review: PackReview): void {
   review.declared(wires, declaredWires, `the builder allows ${wires} wires`);
 
   const challengeIds = new Set<string>();
-  task.challenges?.forEach((challenge, i) => {
+  for (const [i, challenge] of (task.challenges ?? []).entries()) {
     const where = `${base}/challenges/${i}`;
     review.uniqueIds([challenge], "challenge", () => where, challengeIds);
-    checkChallenge(review, task, offer, challenge, where);
-  });
-  task.examples?.forEach(({ design }, i) => {
+    yield* checkChallenge(review, task, offer, challenge, where);
+    yield;
+  }
+  for (const [i, { design }] of (task.examples ?? []).entries()) {
     compileWorking(review, task, offer, design, `${base}/examples/${i}`);
-  });
+    yield;
+  }
   if (task.initial) {
     checkDesign(review, validateLogicDesign(task.initial, task, offer), `${base}/initial`);
   }
@@ -120,13 +126,13 @@ function checkSettings(review: PackReview, entry: LogicPaletteItem, where: strin
   }
 }
 
-function checkChallenge(
+function* checkChallenge(
   review: PackReview,
   task: LogicBuilderTask,
   offer: LogicOffer,
   challenge: LogicChallenge,
   where: string,
-): void {
+): Steps<void> {
   const { trials, check, solution } = challenge;
   if (!trials && check === undefined) {
     const message = "a challenge needs trials, a check, or both";
@@ -139,12 +145,23 @@ function checkChallenge(
     });
   });
 
+  const dt = review.pack.experiment.determinism.fixedTimestep;
+  const seconds = (trials ?? [])
+    .flatMap(({ steps }) => steps)
+    .reduce((sum, { wait }) => sum + wait, 0);
+  const ticks = Math.round(seconds / dt);
+  if (ticks > maxTrialTicks) {
+    const message = `the trials take ${ticks} time steps, more than ${maxTrialTicks}: they need shorter waits`;
+    review.report("LIMIT_EXCEEDED", message, `${where}/trials`);
+    return;
+  }
+
   if (!solution) return;
   const place = `${where}/solution`;
   const compiled = compileWorking(review, task, offer, solution, place);
   if (!compiled) return;
   const context = { pack: review.pack, registry: createEngineRegistry() };
-  const result = runLogicChallenge(context, solution, compiled, offer, challenge);
+  const result = yield* runLogicChallengeSteps(context, solution, compiled, offer, challenge);
   if (result.solved) return;
   const { missing, failure, engine } = result;
   let reason = "its check does not hold";

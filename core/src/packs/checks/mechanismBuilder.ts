@@ -1,4 +1,4 @@
-import { analyseMechanism } from "../../builders/mechanism/analysis.ts";
+import { analyseMechanismSteps } from "../../builders/mechanism/analysis.ts";
 import { compileMechanismDesign } from "../../builders/mechanism/compile.ts";
 import { mechanismEditProblems } from "../../builders/mechanism/edits.ts";
 import { type MechanismMetrics, mechanismMetricNames } from "../../builders/mechanism/metrics.ts";
@@ -19,6 +19,7 @@ import type {
 } from "../../lesson/builderTasks.ts";
 import type { LessonExpression } from "../../lesson/lessonExpression.ts";
 import { messageOf, VornError } from "../../protocol/error.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import { evaluateExpression } from "../../run/expressions.ts";
 import { checkChallenges, checkDesign, checkDesigns } from "./challenges.ts";
 import { isUnit, type PackReview } from "./review.ts";
@@ -27,7 +28,7 @@ const base = "lesson#/mechanismBuilder";
 /** Metres. */
 const linkLengths = { shortest: 0.005, longest: 2 };
 
-export function checkMechanismBuilder(review: PackReview): void {
+export function* checkMechanismBuilder(review: PackReview): Steps<void> {
   const task = review.pack.lesson?.mechanismBuilder;
   if (!task) return;
   review.needsFormat("0.4", "lesson.mechanismBuilder", base, " or newer");
@@ -52,7 +53,7 @@ export function checkMechanismBuilder(review: PackReview): void {
     },
     base,
   );
-  if (challenges.some(({ solution }) => solution)) checkSolutions(review, task, offer);
+  if (challenges.some(({ solution }) => solution)) yield* checkSolutions(review, task, offer);
 }
 
 /** The engine must be able to simulate all parts, joints and motors offered. */
@@ -140,21 +141,23 @@ function checkPlace(review: PackReview, { planes, area, driver }: MechanismBuild
 }
 
 /** Runs each solution in the engine. It must meet its challenge, and the start must not. */
-function checkSolutions(
+function* checkSolutions(
   review: PackReview,
   task: MechanismBuilderTask,
   offer: MechanismOffer,
-): void {
+): Steps<void> {
   const context = { pack: review.pack, registry: createEngineRegistry() };
   /** Returns the design's metrics, or why there are none. */
-  const analyse = (design: MechanismDesign): { metrics?: MechanismMetrics; fault?: string } => {
+  function* analyse(
+    design: MechanismDesign,
+  ): Steps<{ metrics?: MechanismMetrics; fault?: string }> {
     try {
-      return { metrics: analyseMechanism(context, design, task, offer).metrics };
+      return { metrics: (yield* analyseMechanismSteps(context, design, task, offer)).metrics };
     } catch (thrown) {
       const text = messageOf(thrown);
       return { fault: thrown instanceof VornError ? `${thrown.code}: ${text}` : text };
     }
-  };
+  }
   const holds = (check: LessonExpression, metrics: MechanismMetrics) =>
     evaluateExpression(check, { params: {}, measures: null, metrics }) === 1;
 
@@ -162,18 +165,19 @@ function checkSolutions(
   const plane = planes[0]?.id ?? "";
   const start = initial ?? { version: 1, plane, parts: [], joints: [], driver: null };
   const isStart = validateMechanismDesign(start, task, offer).length === 0;
-  const started = isStart ? analyse(start).metrics : undefined;
+  const started = isStart ? (yield* analyse(start)).metrics : undefined;
 
-  challenges.forEach(({ check, solution }, i) => {
-    if (!solution) return;
+  for (const [i, { check, solution }] of challenges.entries()) {
+    if (!solution) continue;
+    yield;
     const where = `${base}/challenges/${i}`;
     const place = `${where}/solution`;
-    if (!checkDesign(review, validateMechanismDesign(solution, task, offer), place)) return;
+    if (!checkDesign(review, validateMechanismDesign(solution, task, offer), place)) continue;
     const refuse = (message: string) => review.report("BUILDER_SOLUTION", message, place);
     for (const reason of mechanismEditProblems(initial, solution, task)) {
       refuse(`the solution needs an edit the builder does not allow: ${reason}`);
     }
-    const { metrics, fault } = analyse(solution);
+    const { metrics, fault } = yield* analyse(solution);
     if (!metrics) {
       refuse(`the engine cannot analyse the solution: ${fault}`);
     } else if (!holds(check, metrics)) {
@@ -184,7 +188,7 @@ function checkSolutions(
       const message = "the start already solves the challenge: the task has nothing to do";
       review.report("BUILDER_ALREADY_SOLVED", message, where);
     }
-  });
+  }
 }
 
 /** The names of the metrics in a check, without repeats. */

@@ -1,10 +1,14 @@
 import type { Bindable } from "../../documents/common.ts";
 import type { FileRole } from "../../documents/manifest.ts";
 import { formatVersionAtLeast, type LessonPack, type PackProblem } from "../../lesson/pack.ts";
+import type { Steps } from "../../protocol/steps.ts";
 import { collectParamRefs, type DeclaredParameters, paramRange } from "../../run/bindings.ts";
 
-/** Checks one aspect of a pack's documents. Reports problems to the review instead of throwing. */
-export type PackCheck = (review: PackReview) => void;
+/**
+ * Checks one aspect of a pack's documents. Reports problems to the review instead of throwing. A
+ * check that runs engines returns its work in steps.
+ */
+export type PackCheck = (review: PackReview) => void | Steps<void>;
 
 /** The pack being checked, the problems found so far, and the tests that several checks share. */
 export class PackReview {

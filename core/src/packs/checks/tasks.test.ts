@@ -317,6 +317,14 @@ describe("logic builder", () => {
       `BUILDER_CHALLENGE ${base}/challenges/1: a challenge needs trials, a check, or both`,
     ],
     [
+      "trials that wait for hours",
+      p => {
+        const [trial] = p.documents.lesson.logicBuilder.challenges[0].trials;
+        trial.steps = new Array(32).fill({ set: {}, wait: 30 });
+      },
+      `LIMIT_EXCEEDED ${base}/challenges/0/trials: the trials take 96000 time steps, more than 60000: they need shorter waits`,
+    ],
+    [
       "a solution that fails, and one that is no circuit",
       p => {
         const { challenges } = p.documents.lesson.logicBuilder;
@@ -384,6 +392,14 @@ describe("design editor", () => {
       },
       "STOP_NO_TIME_CAP experiment#/stop: a 'time' stop condition is required so every run terminates",
       "REF_UNKNOWN experiment#/stop/0/signal: logic signal 'x' does not exist",
+    ],
+    [
+      "a run of millions of time steps, which isn't played either",
+      p => {
+        p.documents.experiment.determinism.fixedTimestep = 0.0001;
+        p.documents.experiment.stop[0].seconds = 3600;
+      },
+      "LIMIT_EXCEEDED experiment#/determinism/fixedTimestep: a run of the editor's design takes 36000000 time steps, more than 120000: it needs a longer step or a shorter run",
     ],
     [
       "another kind's editor",

@@ -19,19 +19,21 @@ const textMembers = new Set([
 export function checkTextKeys(review: PackReview): void {
   const { pack } = review;
   const strings = pack.locales.get(pack.manifest.defaultLocale);
-  const walk = (value: unknown, pointer: string) => {
+  const walk = (value: unknown, way: string[]) => {
     if (typeof value !== "object" || value === null) return;
-    for (const [name, member] of Object.entries(value)) {
-      const place = `${pointer}/${name}`;
-      if (!textMembers.has(name) || typeof member !== "string") walk(member, place);
+    for (const name of Object.keys(value)) {
+      const member = (value as Readonly<Record<string, unknown>>)[name];
+      way.push(name);
+      if (!textMembers.has(name) || typeof member !== "string") walk(member, way);
       else if (!strings?.has(member)) {
         const message = `key '${member}' is missing from the default locale`;
-        review.report("LOCALE_KEY_MISSING", message, place);
+        review.report("LOCALE_KEY_MISSING", message, way.join("/"));
       }
+      way.pop();
     }
   };
-  walk(pack.manifest, "manifest.json#");
+  walk(pack.manifest, ["manifest.json#"]);
   for (const name of entryNames) {
-    walk(pack[name], `${name}#`);
+    walk(pack[name], [`${name}#`]);
   }
 }

@@ -16,7 +16,8 @@ import type {
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { editorPack } from "../editorPack.ts";
-import { errorText } from "../runs.ts";
+import type { IssueValues } from "../issues.ts";
+import { runFailure } from "../runs.ts";
 import { circuitDeterminism, circuitPartName } from "./lesson.ts";
 
 /** A circuit of the author's with its solution, as far as it has one. */
@@ -25,6 +26,8 @@ export interface CircuitCalculation {
   readonly readings: ReadonlyMap<string, CircuitReading> | null;
   readonly metrics: CircuitMetrics | null;
   readonly error: string | null;
+  /** The code of the learners' builder for what is wrong, and the parts concerned. */
+  readonly reason?: IssueValues;
 }
 
 /** Solves a circuit that was drawn on the board which the task describes. */
@@ -34,13 +37,17 @@ export function calculateCircuit(
   registry: EngineRegistry,
 ): CircuitCalculation {
   const compiled = compileCircuitDesign(design, task);
-  const failed = (error: string) => ({ compiled, readings: null, metrics: null, error });
+  const failed = (error: string, reason?: IssueValues) => ({
+    ...{ compiled, readings: null, metrics: null, error },
+    ...(reason ? { reason } : {}),
+  });
   const issue = compiled.issues.find(({ severity }) => severity === "error");
   if (issue || !compiled.ok) {
-    const names = issue?.parts.map(id =>
-      circuitPartName(id, design.parts.find(part => part.id === id)?.type),
-    );
-    return failed((issue?.code ?? "invalid") + (names?.length ? ` (${names.join(", ")})` : ""));
+    const { code = "invalid", parts: concerned = [] } = issue ?? {};
+    const typeOf = (id: string) => design.parts.find(part => part.id === id)?.type;
+    const parts = concerned.map(id => circuitPartName(id, typeOf(id))).join(", ");
+    const reason = issue && { ci: code, parts, detail: issue.detail ?? "" };
+    return failed(parts === "" ? code : `${code} (${parts})`, reason);
   }
   try {
     const session = new RunSession(
@@ -56,6 +63,6 @@ export function calculateCircuit(
       error: null,
     };
   } catch (thrown) {
-    return failed(errorText(thrown));
+    return failed(runFailure(thrown));
   }
 }

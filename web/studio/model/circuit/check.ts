@@ -4,10 +4,12 @@ import {
   voltageRange,
 } from "../../../../core/src/engines/electrical-dc/circuit.ts";
 import type { CircuitDesign } from "../../../../core/src/lesson/builderTasks.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import type { DraftCheck, ExampleCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import {
+  type DraftExample,
   type DraftPaletteEntry,
   draftLimits,
   type ElectricalExperiment,
@@ -16,6 +18,7 @@ import {
 import { circuitMetricTable } from "../goals.ts";
 import type { IssuePlace } from "../issues.ts";
 import { isRange, repeats, settingFaults, settingRange } from "../subject.ts";
+import { circuitMisfit } from "./board.ts";
 import { calculateCircuit } from "./calculate.ts";
 import { circuitSubject } from "./compile.ts";
 import {
@@ -27,18 +30,18 @@ import {
 } from "./lesson.ts";
 import { findSwitchFaults } from "./switchFaults.ts";
 
-export function checkCircuitLesson(draft: StudioDraft, check: DraftCheck): void {
+export function* checkCircuitLesson(draft: StudioDraft, check: DraftCheck): Steps<void> {
   checkBoard(draft, check);
   draft.palette.forEach((entry, index) => {
     if (entry.enabled) checkPaletteEntry(entry, { section: "parts", index }, check);
   });
-  if (builderOn(draft)) checkBuilder(draft, check);
+  if (builderOn(draft)) yield* checkBuilder(draft, check);
   if (draft.experiment && !draft.passthrough) checkParameters(draft, draft.experiment, check);
   if (!check.pack) return;
   const where: IssuePlace = draft.passthrough
     ? { section: "experiment" }
     : { section: "experiment", field: "params" };
-  for (const { kind, state } of findSwitchFaults(check.pack)) {
+  for (const { kind, state } of yield* findSwitchFaults(check.pack)) {
     // an opened pack worked with its fault until now
     if (draft.passthrough) check.add("warning", "kept_switch_fault", where, { kind, state });
     else check.error("exp_switch_fault", where, { kind, state });
@@ -78,7 +81,7 @@ function checkPaletteEntry(entry: DraftPaletteEntry, where: IssuePlace, check: D
   }
 }
 
-function checkBuilder(draft: StudioDraft, check: DraftCheck): void {
+function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
   const { palette, challenges, examples, initial } = draft;
   if (!palette.some(({ type, enabled }) => enabled && type === "voltage-source")) {
     check.error("no_battery_part", { section: "parts" });
@@ -99,44 +102,53 @@ function checkBuilder(draft: StudioDraft, check: DraftCheck): void {
   const compiled = check.compiled.lesson.builder?.challenges ?? [];
   /** Solves the design and tells which challenges it meets. */
   const tryOut = (design: CircuitDesign) => {
-    const { metrics, error } = calculateCircuit(design, task, check.registry);
+    const { metrics, error, reason } = calculateCircuit(design, task, check.registry);
     const solves = metrics
       ? compiled.filter(
           challenge => evaluateExpression(challenge.check, { params: {}, metrics }) === 1,
         )
       : [];
-    return { metrics, error, solves: solves.map(({ id }) => id) };
+    return { metrics, error, reason, solves: solves.map(({ id }) => id) };
+  };
+
+  const misfitOf = (design: CircuitDesign) => {
+    const [fault] = validateCircuitDesign(design, task);
+    return fault && { detail: fault.detail ?? fault.code, ...circuitMisfit(design, task) };
   };
 
   let solvedAtStart: string[] = [];
   if (initial.parts.length > 0) {
-    const [fault] = validateCircuitDesign(initial, task);
-    if (fault) {
-      const detail = fault.detail ?? fault.code;
-      check.error("initial_invalid", { section: "board" }, { detail });
-    } else solvedAtStart = tryOut(initial).solves;
+    const misfit = misfitOf(initial);
+    if (misfit) check.error("initial_invalid", { section: "board" }, misfit);
+    else solvedAtStart = tryOut(initial).solves;
   }
   for (const id of solvedAtStart) {
     const challenge = challenges.findIndex(candidate => candidate.id === id) + 1;
     check.advice("initial_solves", { section: "board" }, { challenge });
   }
 
-  const tried = examples.map(({ id, design }, index): ExampleCheck => {
+  const tryExample = ({ id, design }: DraftExample, index: number): ExampleCheck => {
     const where = { section: "examples", index } as const;
     const n = index + 1;
-    const [fault] = validateCircuitDesign(design, task);
-    if (fault) {
-      const detail = fault.detail ?? fault.code;
-      check.error("example_invalid", where, { n, detail });
-      return { id, ok: false, problem: detail, metrics: null, solves: [] };
+    const misfit = misfitOf(design);
+    if (misfit) {
+      check.error("example_invalid", where, { n, ...misfit });
+      const problem = misfit.detail;
+      return { id, ok: false, problem, reason: misfit, metrics: null, solves: [] };
     }
-    const { metrics, error, solves } = tryOut(design);
-    if (!metrics) check.error("example_fails", where, { n, detail: error ?? "" });
+    const { metrics, error, reason, solves } = tryOut(design);
+    if (!metrics) check.error("example_fails", where, { detail: error ?? "", ...reason, n });
     else if (solves.length === 0 && challenges.length > 0) {
       check.advice("example_solves_nothing", where, { n });
     }
-    return { id, ok: metrics !== null, problem: error, metrics, solves };
-  });
+    const failure = reason ? { reason } : {};
+    return { id, ok: metrics !== null, problem: error, ...failure, metrics, solves };
+  };
+  const tried: ExampleCheck[] = [];
+  for (const [index, example] of examples.entries()) {
+    tried.push(tryExample(example, index));
+    yield;
+  }
   check.examples.push(...tried);
 
   challenges.forEach(({ id, title }, index) => {

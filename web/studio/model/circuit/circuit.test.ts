@@ -134,6 +134,25 @@ test.each<[string, (draft: StudioDraft) => void, code: string, where: object, va
     ({ examples }) => Object.assign(examples[0]!.design.parts[1]!, { type: "switch" }),
     "example_invalid",
     { section: "examples", index: 0 },
+    { n: 1, misfit: "type", part: "switch" },
+  ],
+  [
+    "an example with more resistors than learners get",
+    ({ palette, examples }) => {
+      palette[1]!.count = 1;
+      const { parts } = examples[0]!.design;
+      parts.push({ ...parts[1]!, id: "r9" });
+    },
+    "example_invalid",
+    { section: "examples", index: 0 },
+    { n: 1, misfit: "count", part: "resistor", max: 1 },
+  ],
+  [
+    "an example without a battery in its circuit",
+    ({ examples }) => Object.assign(examples[0]!.design, { wires: [] }),
+    "example_fails",
+    { section: "examples", index: 0 },
+    { n: 1, ci: "no_battery" },
   ],
 ])("reported at its field: %s", (_, spoil, code, where, vars) => {
   const draft = circuitDraft();

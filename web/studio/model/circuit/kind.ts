@@ -1,9 +1,10 @@
 import { defaultPalette } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
+import { freeParts, pruneControls } from "./adjusting.ts";
 import { checkCircuitLesson } from "./check.ts";
 import { circuitSubject, compileCircuitBuilder, compileCircuitLesson } from "./compile.ts";
-import { circuitDeterminism } from "./lesson.ts";
+import { circuitDeterminism, circuitParamId, circuitParamValue } from "./lesson.ts";
 import { openCircuitBuilder, openCircuitExperiment } from "./open.ts";
 
 const storedExperiment = shape.record({
@@ -39,6 +40,12 @@ export const circuitLessons: readonly LessonKindModel[] = [
     subject: circuitSubject,
     compile: compileCircuitLesson,
     check: checkCircuitLesson,
+    numberOf({ experiment }, param) {
+      const part = experiment?.design.parts.find(({ id }) => circuitParamId(id) === param);
+      return experiment && part ? circuitParamValue(experiment, part.id) : undefined;
+    },
+    freeValues: freeParts,
+    prune: ({ experiment }) => experiment !== null && pruneControls(experiment),
     open: openCircuitExperiment,
     besides: { open: openCircuitBuilder, compile: compileCircuitBuilder },
   },

@@ -33,7 +33,7 @@ interface PartSpec {
   readonly valueOf: LabelPair;
 }
 
-/** What the Studio knows of each type of part, in the order in which it offers them. */
+/** The names and units of each type of part, in the order in which the Studio offers them. */
 export const circuitPartSpecs: Readonly<Record<CircuitPartType, PartSpec>> = {
   "voltage-source": {
     unit: "V",
@@ -153,10 +153,10 @@ export function circuitCaseTitle(
 export const builderOn = ({ palette }: Pick<StudioDraft, "palette">): boolean =>
   palette.some(({ enabled }) => enabled);
 
-/** What a learner may place, without its names; `optionKey` gives the key of an option's label. */
+/** The learner's palette entry without its names; `optionKey` gives the key of an option's label. */
 export function paletteItem(
   entry: DraftPaletteEntry,
-  optionKey: (index: number) => string = () => "x",
+  optionKey: (index: number) => string = index => `${entry.type}.${index}`,
 ): Omit<CircuitPaletteItem, "labelKey" | "hintKey"> {
   const { type, count, mode, options, min, max, step, def, closedByDefault } = entry;
   if (type === "switch") return { type, max: count, closedByDefault };

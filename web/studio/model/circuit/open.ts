@@ -50,7 +50,7 @@ export function openCircuitBuilder(opened: OpenedPack): Partial<StudioDraft> {
           const automatic = bilingualValue(value, circuitPartSpecs[entry.type].unit);
           return { value, label: isAutomatic(label, automatic, opened.langs) ? {} : label };
         }),
-        // what a lesson leaves open is bounded by the engine alone
+        // where a lesson gives no limits, the engine's hold
         min: value.min ?? (value.options ? entry.min : lowest),
         max: value.max ?? (value.options ? entry.max : highest),
         step: value.step ?? entry.step,

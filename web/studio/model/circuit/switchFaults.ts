@@ -3,6 +3,7 @@ import { isParamRef } from "../../../../core/src/documents/common.ts";
 import type { LessonControl } from "../../../../core/src/lesson/lesson.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { parameterDefaults } from "../../../../core/src/run/resolve.ts";
 
 export interface SwitchFault {
@@ -12,15 +13,27 @@ export interface SwitchFault {
   readonly detail: string;
 }
 
-/** 1024 settings; beyond that the search would hold the page up. */
+/** 1024 settings; beyond that the search would take too long. */
 const mostSwitches = 10;
+const settingsWithoutPause = 32;
+
+let last: { key: string; faults: readonly SwitchFault[] } = { key: "", faults: [] };
 
 /** Every kind of fault that some setting of the learner's switches gives the circuit. */
-export function findSwitchFaults({
+export function* findSwitchFaults(
+  pack: Pick<LessonPack, "circuit" | "experiment" | "lesson">,
+): Steps<readonly SwitchFault[]> {
+  // most edits are about something else
+  const key = JSON.stringify([pack.circuit, pack.experiment.parameters, pack.lesson?.controls]);
+  if (last.key !== key) last = { key, faults: yield* search(pack) };
+  return last.faults;
+}
+
+function* search({
   circuit,
   experiment,
   lesson,
-}: Pick<LessonPack, "circuit" | "experiment" | "lesson">): SwitchFault[] {
+}: Pick<LessonPack, "circuit" | "experiment" | "lesson">): Steps<SwitchFault[]> {
   if (!circuit) return [];
   const switches = circuit.components.flatMap(component => {
     if (component.type !== "switch" || !isParamRef(component.closed)) return [];
@@ -38,7 +51,8 @@ export function findSwitchFaults({
   }
   const defaults = parameterDefaults({ experiment });
   const found = new Map<string, SwitchFault>();
-  for (const setting of settings) {
+  for (const [i, setting] of settings.entries()) {
+    if (i % settingsWithoutPause === 0) yield;
     const values = { ...defaults, ...Object.fromEntries(setting) };
     for (const { kind, detail } of findCircuitFaults(circuit, values)) {
       if (found.has(kind)) continue;

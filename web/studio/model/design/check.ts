@@ -8,66 +8,98 @@ import type { OptionsReview } from "../../../../core/src/engines/designKind.ts";
 import { isOffered } from "../../../../core/src/engines/editRules.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { EngineError } from "../../../../core/src/protocol/engine.ts";
-import { messageOf } from "../../../../core/src/protocol/error.ts";
 import { loadSchema, validateJson } from "../../../../core/src/protocol/schema.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
   type DesignRunResult,
   designWithDefaults,
   goalHolds,
   initialDesign,
-  keptDesignRun,
+  keptDesignRunSteps,
   mergeDesign,
 } from "../../../../core/src/run/designRuns.ts";
 import { parameterDefaults, resolveDesignParams } from "../../../../core/src/run/resolve.ts";
-import { addChallengeCheck, checkTunedValues } from "../builtLesson.ts";
+import { addChallengeCheck, checkTunedValues, lackingOperation } from "../builtLesson.ts";
 import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import type { StudioDraft } from "../draft.ts";
+import { runFailure } from "../runs.ts";
 import type { DesignChallengeDraft, DesignLesson } from "./lesson.ts";
 import { designSubject } from "./subject.ts";
 
 /** Tests the values that learners may set, the design itself, and the way through each challenge. */
-export function checkDesignLesson({ design: lesson }: StudioDraft, check: DraftCheck): void {
+export function* checkDesignLesson(
+  { design: lesson }: StudioDraft,
+  check: DraftCheck,
+): Steps<void> {
   const { pack } = check;
   if (!lesson || !pack) return;
   checkTunedValues(designSubject(lesson), check);
-  if (check.hasErrors("design")) return;
+  yield;
+  if (check.hasFaults("design")) return;
   const { solvable } = designKindRules(lesson.kind);
   const design = designWithDefaults(pack);
-  try {
-    const fault = designFault(design);
-    if (fault !== null) throw new Error(fault);
-    solvable(design);
-  } catch (refusal) {
-    const detail = messageOf(refusal);
+  // most edits are about something else
+  const key = JSON.stringify(design);
+  if (lastDesign.key !== key) {
+    yield;
+    lastDesign = { key, fault: designFault(design) ?? refusalOf(() => solvable(design)) };
+    yield;
+  }
+  const { fault: detail } = lastDesign;
+  if (detail !== null) {
     check.error("design_refused", { section: "design", field: "design" }, { detail });
     return;
   }
-  checkCaseDesigns(lesson.kind, pack, check);
-  if (lesson.editor.on) checkEditor(lesson, pack, check);
+  yield* checkCaseDesigns(lesson.kind, pack, check);
+  if (lesson.editor.on) yield* checkEditor(lesson, pack, check);
 }
 
+let lastDesign: { key: string; fault: string | null } = { key: "", fault: null };
+
 /** Finds the cases that leave the engine's model; what it refuses is found when the case runs. */
-function checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck): void {
+function* checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck): Steps<void> {
   const { solvable } = designKindRules(kind);
   const { design, experiment } = pack;
   if (!design) return;
-  experiment.expected.forEach(({ parameters }, index) => {
-    try {
-      solvable(resolveDesignParams(design, { ...parameterDefaults(pack), ...parameters }));
-    } catch (refusal) {
-      if (refusal instanceof EngineError) return;
-      const where = { section: "experiment", field: "cases", index } as const;
-      check.error("case_run_failed", where, { n: index + 1, detail: messageOf(refusal) });
+  const model = JSON.stringify(design);
+  if (lastCases.model !== model) lastCases = { model, faults: new Map() };
+  const { faults } = lastCases;
+  for (const [index, { parameters }] of experiment.expected.entries()) {
+    const values = { ...parameterDefaults(pack), ...parameters };
+    const key = JSON.stringify(values);
+    if (!faults.has(key)) {
+      faults.set(
+        key,
+        refusalOf(() => solvable(resolveDesignParams(design, values)), true),
+      );
+      yield;
     }
-  });
+    const detail = faults.get(key);
+    if (!detail) continue;
+    const where = { section: "experiment", field: "cases", index } as const;
+    check.error("case_run_failed", where, { n: index + 1, detail });
+  }
 }
 
-function checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck): void {
+let lastCases = { model: "", faults: new Map<string, string | null>() };
+
+/** Why the design can't be solved; `runs` leaves out what its run will find by itself. */
+function refusalOf(solve: () => void, runs = false): string | null {
+  try {
+    solve();
+    return null;
+  } catch (refusal) {
+    return runs && refusal instanceof EngineError ? null : runFailure(refusal);
+  }
+}
+
+function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck): Steps<void> {
   const task = pack.lesson?.designEditor;
   const options = task?.[lesson.kind];
   if (!task || !options) return;
   const start = initialDesign(pack);
-  const fault = designFault(start);
+  // the lesson's own design has just passed
+  const fault = task.start ? designFault(start) : null;
   if (fault !== null) {
     check.error("editor_start_invalid", { section: "editor", field: "start" }, { detail: fault });
     return;
@@ -76,17 +108,18 @@ function checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck):
   if (detail !== undefined) {
     check.error("editor_options", { section: "editor", field: "operations" }, { detail });
   }
-  const run = (design: DesignDocument) => keptDesignRun(pack, check.registry, design);
-  const started = run(start);
+  yield;
+  const run = (design: DesignDocument) => keptDesignRunSteps(pack, check.registry, design);
+  const started = yield* run(start);
   reportStartFaults(started, check);
-  lesson.editor.challenges.forEach((challenge, index) => {
+  for (const [index, challenge] of lesson.editor.challenges.entries()) {
     const solution = mergeDesign(start, task.challenges[index]?.solution ?? {});
-    const result = tryChallenge(challenge, { start, started, solution, options, run });
+    const result = yield* tryChallenge(challenge, { start, started, solution, options, run });
     checkGoals(challenge, index, start, check);
     // a challenge without goals has its own issue
     if (challenge.goals.length === 0) check.challenges.push(result);
     else addChallengeCheck(result, index, "dsolution_refused", check);
-  });
+  }
 }
 
 /** Why the editor can't offer what it should, in the order in which it was found. */
@@ -99,7 +132,7 @@ function optionFaults(kind: DesignKind, options: object, start: DesignDocument):
   const review: OptionsReview = {
     refuse: message => faults.push(message),
     known() {
-      // the options name only what the start has
+      // not needed: the profile offers only ids that exist in the start
     },
     needs(allowed, needs) {
       for (const [operation, what, ...lists] of needs) {
@@ -141,31 +174,39 @@ interface Trial {
   readonly start: DesignDocument;
   readonly started: DesignRunResult;
   readonly solution: DesignDocument;
-  readonly options: object;
-  run(design: DesignDocument): DesignRunResult;
+  readonly options: { operations: readonly string[] };
+  run(design: DesignDocument): Steps<DesignRunResult>;
 }
 
-function tryChallenge(
+function* tryChallenge(
   { id, title, goals }: DesignChallengeDraft,
   { start, started, solution, options, run }: Trial,
-): ChallengeCheck {
+): Steps<ChallengeCheck> {
   const missed = ({ values }: DesignRunResult) =>
     goals.flatMap((goal, index) => (goalHolds(goal, values ?? {}) ? [] : [index]));
   const startMeets = goals.length > 0 && !started.error && missed(started).length === 0;
   const nothing = { solved: false, editProblems: [], failed: [], values: null };
+  yield;
   const fault = designFault(solution);
   if (fault !== null) return { id, title, startMeets, ...nothing, error: fault };
+  yield;
 
   const rules = designKindRules(start.kind);
-  const result = run(solution);
+  const result = yield* run(solution);
+  yield;
   const { values, error } = result;
   const failed = missed(result);
+  const editProblems = rules.editProblems(start, solution, options);
   const [outside] = (!error && rules.regime?.(values ?? {})) || [];
   return {
     id,
     title,
     solved: goals.length > 0 && !error && failed.length === 0,
-    editProblems: rules.editProblems(start, solution, options),
+    editProblems,
+    lacks: lackingOperation(editProblems, rules.editing.operations, operation => {
+      const operations = [...options.operations, operation];
+      return rules.editProblems(start, solution, { ...options, operations });
+    }),
     error: error ? `${error.code}: ${error.message}` : (outside ?? null),
     startMeets,
     failed,

@@ -10,7 +10,7 @@ import type { CompiledKind, LessonCompiler } from "../kinds.ts";
 import {
   type DesignEditorOptions,
   designPatch,
-  differsForGood,
+  differsOutsideEditor,
   learnerOptions,
   type PackedDesigns,
   packedDesigns,
@@ -20,7 +20,7 @@ import { designProfile } from "./profiles.ts";
 import { designSubject, withParameters } from "./subject.ts";
 
 /** As many as a pack takes. */
-const mostChallenges = 8;
+export const mostChallenges = 8;
 const mostGoals = 8;
 
 export function compileDesignLesson(
@@ -77,7 +77,7 @@ function nameThings(
     if (key !== undefined && used.has(key)) automatic.set(key, automatic.get(key) ?? name);
   }
   for (const key of [...automatic.keys()].sort()) {
-    const where = { section: "design", field: "names" } as const;
+    const where = { section: "design", field: `name_${key}` } as const;
     texts.add(key, entryOf(names, key), where, automatic.get(key) ?? undefined);
   }
 }
@@ -96,7 +96,7 @@ function compileEditor(
   });
   const { challenges } = editor;
   reportBuilder({ operations: options.operations, challenges }, compiler, mostChallenges);
-  if (differsForGood(design, start)) report("editor_materials", at("start"));
+  if (differsOutsideEditor(design, start)) report("editor_materials", at("start"));
   const patch = designPatch(design, start);
   return {
     kind,
@@ -111,7 +111,7 @@ function compileEditor(
       if (goals.length > mostGoals) report("too_many", at("goals", index), { max: mostGoals });
       if (Object.keys(solution).length === 0)
         report("dsolution_same", at("solution", index), { n });
-      if (differsForGood(start, solved)) report("editor_materials", at("solution", index));
+      if (differsOutsideEditor(start, solved)) report("editor_materials", at("solution", index));
       const texts = compileChallengeTexts(challenge, index, compiler);
       return { ...texts, goals: structuredClone(goals), solution };
     }),

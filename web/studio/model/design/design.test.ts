@@ -7,6 +7,7 @@ import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
 import { asPack, compileLesson, describeEngines } from "../compiler.ts";
+import { pruneDraft } from "../pruning.ts";
 import { validateStoredDraft } from "../storedDraft.ts";
 import { designDraft, sampleChallenge } from "../testing/designDrafts.ts";
 import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
@@ -15,7 +16,6 @@ import { authorOptions } from "./editor.ts";
 import { type DesignLesson, type DesignParam, newDesignLesson } from "./lesson.ts";
 import { designLessonKinds, designProfile } from "./profiles.ts";
 import { designParamId, setTarget, targetRaw, tunableValues } from "./targets.ts";
-import { setTies } from "./ties.ts";
 
 test.each(designLessonKinds)("a %s lesson comes back from its pack as it was", kind => {
   const draft = designDraft(kind);
@@ -140,7 +140,7 @@ test.each<[DesignKind, string, code: string, place: string, Break]>([
     "program",
     "a signal without a name",
     "text_missing",
-    "design:names",
+    "design:name_sig.lamp",
     ({ names }) => {
       delete names!["sig.lamp"];
     },
@@ -214,7 +214,7 @@ test("a list that the learner's start lacks is empty in its pack", () => {
   expect(opened.design?.editor.start).toEqual({ ...start, sensors: [] });
 });
 
-test("numbers that follow one value do so until the author changes them", () => {
+test("numbers that follow one value do so until the author changes one of them", () => {
   const draft = designDraft("structure");
   const lesson = draft.design;
   lesson.editor.on = false;
@@ -228,9 +228,14 @@ test("numbers that follow one value do so until the author changes them", () => 
   lesson.params = [{ ...usual!, target: { obj: "", id: "span", field: "" }, id: "span", ties }];
   Object.assign(lesson.params[0]!, { min: 2, max: 6 });
 
-  setTies(design, ties, 5);
-  expect(design.nodes.map(({ x }) => x)).toEqual([0, 5, 2.5]);
-  const compiled = () => compileLesson(draft, describeEngines(registry)).design as StructureDesign;
+  const compile = () => compileLesson(draft, describeEngines(registry));
+  const compiled = () => compile().design as StructureDesign;
+  expect(compile().experiment?.parameters[0]?.default).toBe(4);
+  design.nodes[1]!.x = 5;
+  expect(compiled().nodes[1]!.x).toBe(5);
+  design.nodes[2]!.x = 2.5;
+  expect(compile().experiment?.parameters[0]?.default).toBe(5);
+  pruneDraft(draft);
   expect(compiled().nodes[1]!.x).toEqual({ $param: "span" });
   expect(compiled().nodes[2]!.x).toEqual({ $param: "span", scale: 0.5 });
 
@@ -268,7 +273,7 @@ test.each<[DesignKind, string]>([
 
 test("numbers within other things are found, and gravity where the design leaves it out", () => {
   const { design } = newDesignLesson("structure");
-  expect(tunableValues({ ...(design as StructureDesign), selfWeight: true }).pop()).toMatchObject({
+  expect(tunableValues({ ...(design as StructureDesign), selfWeight: true }).at(-1)).toMatchObject({
     value: 9.80665,
     unit: "m/s^2",
     label: { en: "Self-weight: gravity" },

@@ -3,7 +3,7 @@ import {
   type DesignKind,
   designKindRules,
 } from "../../../../core/src/designs/kinds.ts";
-import { changedMembers } from "../../../../core/src/engines/editRules.ts";
+import { changedMembers, sameValue } from "../../../../core/src/engines/editRules.ts";
 import type { DesignPatch } from "../../../../core/src/lesson/designEditor.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { DesignLesson } from "./lesson.ts";
@@ -12,7 +12,7 @@ import { designProfile } from "./profiles.ts";
 /** The options of one kind's editor. */
 export type DesignEditorOptions = { operations: string[] } & Record<string, unknown>;
 
-/** What the learner's editor offers. */
+/** The options of the learner's editor. */
 export function learnerOptions({
   kind,
   design,
@@ -27,29 +27,39 @@ export function learnerOptions({
   return { operations: allowed.operations, ...offered, ...structuredClone(editor.keep) };
 }
 
-/** The author's own editor offers everything. */
-export function authorOptions(design: DesignDocument): DesignEditorOptions {
+/**
+ * The author's own editor allows everything. In the solution for a lesson's learners it offers the
+ * choices that they have.
+ */
+export function authorOptions(design: DesignDocument, solved?: DesignLesson): DesignEditorOptions {
   const { operations } = designKindRules(design.kind).editing;
-  return { operations: [...operations], ...designProfile(design.kind).authorOptions(design) };
+  const choices: Partial<DesignEditorOptions> = solved ? learnerOptions(solved) : {};
+  const { program: _limited, ...lists } = choices;
+  return {
+    ...designProfile(design.kind).authorOptions(design),
+    ...lists,
+    operations: [...operations],
+  };
 }
 
 const patchKeys = (kind: DesignKind) => Object.keys(designKindRules(kind).editing.patch);
 
 /**
- * What makes the edited design of the other one, among the members that an editor may change. A list
- * that the edit took away becomes empty, as a patch can't remove anything.
+ * The changes from the first design to the edited one, among the members that an editor may
+ * change. A list that the edit took away becomes empty, as a patch can't remove anything. The lists
+ * are the edited design's own, for a reader that doesn't change them.
  */
 export function designPatch(design: DesignDocument, edited: DesignDocument): DesignPatch {
   const listOf = (from: object, key: string): unknown =>
     entryOf(from as Readonly<Record<string, unknown>>, key) ?? [];
   const changed = patchKeys(design.kind).filter(
-    key => JSON.stringify(listOf(design, key)) !== JSON.stringify(listOf(edited, key)),
+    key => !sameValue(listOf(design, key), listOf(edited, key)),
   );
-  return Object.fromEntries(changed.map(key => [key, structuredClone(listOf(edited, key))]));
+  return Object.fromEntries(changed.map(key => [key, listOf(edited, key)]));
 }
 
 /** Whether the designs differ in what no editor may change. */
-export function differsForGood(design: DesignDocument, edited: DesignDocument): boolean {
+export function differsOutsideEditor(design: DesignDocument, edited: DesignDocument): boolean {
   const keys = patchKeys(design.kind);
   return changedMembers(design, edited).some(name => !keys.includes(name));
 }

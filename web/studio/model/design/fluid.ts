@@ -48,6 +48,14 @@ export function liquidIdOf({ nameKey, density, viscosity }: FluidLiquid): string
   });
 }
 
+/** The liquid that an entry of the option list stands for. */
+function offeredLiquid(entry: unknown): FluidLiquid[] {
+  if (typeof entry === "string") return liquidTable.has(entry) ? [liquidRecord(entry)] : [];
+  const { nameKey, density, viscosity } = (entry ?? {}) as Partial<FluidLiquid>;
+  const isLiquid = typeof density === "number" && typeof viscosity === "number";
+  return isLiquid ? [{ ...(nameKey ? { nameKey } : {}), density, viscosity } as FluidLiquid] : [];
+}
+
 const liquidName = (liquid: FluidLiquid): LabelPair => {
   const id = liquidIdOf(liquid);
   return id === undefined ? bilingual("liquid", "жидкость") : studioTextPair(`liq_${id}`);
@@ -113,7 +121,7 @@ export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
     "outlet.out": bilingual("tap", "кран"),
   },
   measures: ["outflow:out", "reynolds:tube"],
-  settings: { operations: ["diameter"], opts: { diameters: [2, 2.5, 3] } },
+  settings: { operations: ["diameter"], opts: { diameters: [2, 2.5, 3], view: "side" } },
 
   places: {
     node: "nodes/*",
@@ -184,14 +192,11 @@ export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
   options(settings, { nodes, pipes }) {
     const { operations, opts = {} } = settings;
     const ids = (key: string) => listOption(opts, key);
-    const liquids = [...liquidTable.keys()];
-    const fluids = ids("fluids").flatMap(id => liquids.filter(known => known === id));
+    const fluids = ids("fluids").flatMap(offeredLiquid);
     const { view } = opts;
     return {
       ...offeredLists(settings, fluidOptionLists),
-      ...(operations.includes("fluid") && fluids.length > 0
-        ? { fluids: fluids.slice(0, 4).map(liquidRecord) }
-        : {}),
+      ...(operations.includes("fluid") && fluids.length > 0 ? { fluids: fluids.slice(0, 4) } : {}),
       ...(allowsAny(operations, ["elevation", "tank"])
         ? knownIds("fixedNodes", ids("fixedNodes"), nodes)
         : {}),
@@ -209,10 +214,9 @@ export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
     "view",
   ],
   readOptions({ operations: _operations, fluids, ...options }) {
-    const ids = fluids?.map(liquidIdOf);
-    // the form offers the liquids of the table only
-    if (ids?.includes(undefined)) return null;
-    return { opts: structuredClone({ ...options, ...(ids ? { fluids: ids } : {}) }) };
+    // the form offers the liquids of the table by their ids; others stay as they are
+    const listed = fluids?.map(liquid => liquidIdOf(liquid) ?? liquid);
+    return { opts: structuredClone({ ...options, ...(listed ? { fluids: listed } : {}) }) };
   },
   authorOptions: ({ nodes, pipes, tanks = [] }) => ({
     diameters: uniqueNumbers([...pipes.map(({ diameter }) => diameter), 2, 3, 4, 6]),

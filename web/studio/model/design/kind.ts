@@ -1,17 +1,33 @@
 import { designKindRules } from "../../../../core/src/designs/kinds.ts";
-import { lessonSubject } from "../builtLesson.ts";
+import { freeNumbers, lessonSubject, numberOfParam, withNoteParams } from "../builtLesson.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
 import { checkDesignLesson } from "./check.ts";
 import { compileDesignLesson } from "./compile.ts";
 import { newDesignLesson } from "./lesson.ts";
-import { openDesignLesson } from "./open.ts";
-import { designLessonKinds, designProfile } from "./profiles.ts";
-import { designSubject } from "./subject.ts";
+import { newDesignSetting } from "./newSetting.ts";
+import { openDesignLesson, wholeDesigns } from "./open.ts";
+import { designDeterminism, designLessonKinds, designProfile } from "./profiles.ts";
+import { designNumbers, designSubject } from "./subject.ts";
 
 const { boolean, list, mapOf, nullable, number, object, oneOf, record, text } = shape;
 
-const design = record({ kind: oneOf(...designLessonKinds) });
+/** A robot's wiring; in the designs of other kinds the member is a list. */
+const links = {
+  anyOf: [
+    list(object),
+    record(
+      {},
+      {
+        sensors: list(record({ sensor: text, input: text })),
+        motors: list(record({ motor: text, output: text })),
+      },
+    ),
+  ],
+};
+const design = record({ kind: oneOf(...designLessonKinds) }, { links });
+
+const params = list(shape.setting({ target: record({ obj: text, id: text, field: text }) }));
 
 /** The same for all kinds, as they share a member of the draft. */
 const storedLesson = record(
@@ -19,7 +35,7 @@ const storedLesson = record(
     ...shape.experimentMembers,
     kind: oneOf(...designLessonKinds),
     design,
-    params: list(shape.setting({ target: record({ obj: text, id: text, field: text }) })),
+    params,
     measures: list(record({ key: text, label: shape.bilingualText })),
     editor: record(
       {
@@ -41,31 +57,30 @@ const storedLesson = record(
       { opts: object, keep: object },
     ),
   },
-  { names: mapOf(shape.bilingualText), run: number, playback: number },
+  { noteParams: params, names: mapOf(shape.bilingualText), run: number, playback: number },
 );
 
 export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(kind => {
   const { engine } = designKindRules(kind);
-  const { domain, determinism, run } = designProfile(kind);
+  const { domain, run } = designProfile(kind);
   return {
     kind,
     engine,
     domain,
     labelKey: `profile_${kind}`,
-    determinism: {
-      engine,
-      ...determinism,
-      solverIterations: 1,
-      seed: 0,
-      precision: "float64",
-    },
+    determinism: designDeterminism(kind),
     section: "design",
     create: () => ({ design: newDesignLesson(kind) }),
     stored: { member: "design", schema: storedLesson },
     subject: ({ design }) => (design ? lessonSubject(designSubject(design)) : null),
     compile: compileDesignLesson,
     check: checkDesignLesson,
+    numberOf: ({ design }, param) =>
+      design ? numberOfParam(designSubject(withNoteParams(design)), param) : undefined,
+    freeValues: ({ design }) =>
+      design ? freeNumbers(design.params, designNumbers(design), newDesignSetting) : [],
     open: openDesignLesson,
+    spelledOut: wholeDesigns,
     // the Lab draws the design itself; the scene only stands behind it
     shows: () => null,
     longRuns: run !== undefined,

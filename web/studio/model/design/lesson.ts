@@ -16,11 +16,16 @@ export interface DesignLesson {
   /** The lesson's own design, with plain numbers. */
   design: DesignDocument;
   params: DesignParam[];
+  /**
+   * The parameters that an opened pack's notes use, for the time when learners can't set them any
+   * more.
+   */
+  noteParams?: DesignParam[];
   measures: DesignMeasure[];
   cases: DraftCase[];
   tolerance: CaseTolerance;
   editor: DesignEditorSettings;
-  /** What the things of the designs are called, by their name keys. */
+  /** The names of the things in the designs, by their name keys. */
   names?: Record<string, BilingualText>;
   /** Seconds; absent where a run only computes one answer. */
   run?: number;

@@ -2,24 +2,27 @@ import { type DesignDocument, designKindNames } from "../../../../core/src/desig
 import type { ExperimentParameter } from "../../../../core/src/documents/experiment.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type { DesignEditorTask } from "../../../../core/src/lesson/designEditor.ts";
+import type { LessonDocument } from "../../../../core/src/lesson/lesson.ts";
 import { textKeysOf } from "../../../../core/src/packs/needs.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { collectParamRefs } from "../../../../core/src/run/bindings.ts";
 import { designWithDefaults, mergeDesign } from "../../../../core/src/run/designRuns.ts";
+import { parameterDefaults, resolveNumber } from "../../../../core/src/run/resolve.ts";
 import { type BilingualText, isAutomatic } from "../bilingual.ts";
 import { openChallengeTexts } from "../builtLesson.ts";
 import type { StudioDraft, ValueSetting } from "../draft.ts";
+import type { LessonKindModel } from "../kinds.ts";
 import type { OpenedPack } from "../openedPack.ts";
 import { learnerOptions } from "./editor.ts";
 import { type DesignEditorSettings, type DesignParam, newDesignLesson } from "./lesson.ts";
 import { designProfile } from "./profiles.ts";
-import { measureIdOfKey, runTime } from "./subject.ts";
+import { measureIdOfKey, runTarget, runTime } from "./subject.ts";
 import { designParamId, findTarget, tunableValues } from "./targets.ts";
 import { wayOf } from "./ties.ts";
 
 /**
  * The lesson whose design the pack has, or null when the Studio has no place for something in it.
- * What else may differ shows when the lesson is compiled again.
+ * Other differences show when the lesson is compiled again.
  */
 export function openDesignLesson(opened: OpenedPack): Pick<StudioDraft, "design"> | null {
   const { experiment, lesson, design: packed } = opened.pack;
@@ -33,8 +36,9 @@ export function openDesignLesson(opened: OpenedPack): Pick<StudioDraft, "design"
   const task = lesson?.designEditor;
   const editor = task ? openEditor(task, design, usual.editor, opened) : usual.editor;
   const [stop, ...others] = experiment.stop;
-  const seconds = stop?.type === "time" && others.length === 0 ? stop.seconds : undefined;
-  if (!params || !cases || !editor || typeof seconds !== "number") return null;
+  if (stop?.type !== "time" || others.length > 0) return null;
+  const seconds = resolveNumber(stop.seconds, parameterDefaults(opened.pack), "stop/seconds");
+  if (!params || !cases || !editor) return null;
 
   const { names: _names, playback: _playback, ...blank } = usual;
   const speed = lesson?.playback?.speed;
@@ -59,7 +63,34 @@ export function openDesignLesson(opened: OpenedPack): Pick<StudioDraft, "design"
   };
 }
 
-/** What each parameter sets, in their order; null when one sets nothing in the design. */
+/**
+ * The lesson with whole designs for the learners' start and the solutions: a patch may repeat what it
+ * doesn't change, and options may name all that there is.
+ */
+export function wholeDesigns(
+  lesson: LessonDocument,
+  { design, experiment }: Parameters<NonNullable<LessonKindModel["spelledOut"]>>[1],
+): ReturnType<NonNullable<LessonKindModel["spelledOut"]>> {
+  const task = lesson.designEditor;
+  if (!task || !design || !experiment) return lesson;
+  const start = mergeDesign(designWithDefaults({ design, experiment }), task.start ?? {});
+  const options = task[task.kind];
+  const short = options && designProfile(design.kind).shortOptions?.(options, start);
+  return {
+    ...lesson,
+    designEditor: {
+      ...task,
+      ...(short ? { [task.kind]: short } : {}),
+      start,
+      challenges: task.challenges.map(challenge => ({
+        ...challenge,
+        solution: mergeDesign(start, challenge.solution),
+      })),
+    },
+  };
+}
+
+/** The numbers that the parameters set, in their order; null when one sets nothing in the design. */
 function openParams(
   opened: OpenedPack,
   packed: DesignDocument,
@@ -72,13 +103,17 @@ function openParams(
     ]),
   );
   const bound = collectParamRefs(packed, "");
-  const { parameters } = opened.pack.experiment;
+  const { parameters, stop } = opened.pack.experiment;
+  const timed = stop.find(condition => condition.type === "time");
   const params = parameters.flatMap((parameter): DesignParam[] => {
     const { id, unit, default: value } = parameter;
     const fields = bound.filter(({ binding }) => binding.$param === id);
     const [first, ...others] = fields;
-    if (!first) return [];
     const setting = openSetting(opened, parameter);
+    if (!first)
+      return sameValue(timed?.seconds, { $param: id })
+        ? [{ target: runTarget, ...setting, id }]
+        : [];
     const target = targets.get(first.pointer);
     if (target && others.length === 0 && Object.keys(first.binding).length === 1) {
       return [{ target, ...setting, ...(id === designParamId(target) ? {} : { id }) }];
@@ -114,10 +149,7 @@ function openEditor(
   const profile = designProfile(kind);
   const options = task[kind];
   if (!options) return null;
-  const read = profile.readOptions
-    ? profile.readOptions(options)
-    : { opts: pick(options, profile.optionKeys) };
-  if (!read) return null;
+  const read = profile.readOptions?.(options) ?? { opts: pick(options, profile.optionKeys) };
   const start = task.start ? mergeDesign(design, task.start) : null;
   const editor: DesignEditorSettings = {
     ...usual,
@@ -155,7 +187,10 @@ function openNames(
   const { design: packed, lesson } = opened.pack;
   const designs = on ? [design, start ?? design, ...challenges.map(one => one.solution)] : [design];
   const profile = designProfile(design.kind);
-  const automatic = new Map(designs.flatMap(one => profile.nameKeys(one)).reverse());
+  const options = lesson?.designEditor?.[design.kind];
+  const things = designs.flatMap(one => profile.nameKeys(one));
+  const offered = (options && profile.optionNames?.(options)) ?? [];
+  const automatic = new Map([...things, ...offered].reverse());
   const given = [...textKeysOf([packed, lesson?.designEditor])]
     .sort()
     .map((key): [string, BilingualText] => [key, opened.texts(key)])

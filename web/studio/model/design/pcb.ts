@@ -1,3 +1,4 @@
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type {
   PcbDesign,
   PcbFootprint,
@@ -5,7 +6,7 @@ import type {
 } from "../../../../core/src/engines/pcb-design/document.ts";
 import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
 import { pcbValueLabel } from "../../../tools/design/pcb/texts.ts";
-import { box, mainView, surface, topView } from "../../../tools/design/scenes.ts";
+import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts";
 import { bilingual } from "../bilingual.ts";
 import {
   type AutomaticName,
@@ -239,6 +240,9 @@ export const pcbProfile: DesignProfile<PcbDesign, PcbEditorOptions> = {
   optionKeys: ["traceWidths", "layers", "via", "locked"],
   readOptions: ({ traceWidths, layers = [], via = usualVia, locked = [] }) =>
     structuredClone({ traceWidths, layers, via, locked }),
+  shortOptions({ layers, ...options }, { rules }) {
+    return sameValue(layers, rules.layers) ? options : { layers, ...options };
+  },
   authorOptions: ({ traces, rules }) => ({
     traceWidths: uniqueNumbers(
       [...usualWidths, ...traces.map(({ width }) => width)],

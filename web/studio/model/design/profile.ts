@@ -9,7 +9,7 @@ import type {
 } from "../../../../core/src/documents/scene.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
-import { box, mainView, surface, topView } from "../../../tools/design/scenes.ts";
+import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts";
 import {
   type BilingualText,
   bilingual,
@@ -36,7 +36,7 @@ export interface DesignProfile<
   /** The pace that a new lesson is played at; where absent, runs can't be sped up. */
   readonly playback?: number;
 
-  /** What a new lesson begins with. */
+  /** The design of a new lesson. */
   template(): Design;
   readonly names?: Readonly<Record<string, LabelPair>>;
   readonly measures: readonly string[];
@@ -50,23 +50,25 @@ export interface DesignProfile<
   /** The numbers that a lesson may make adjustable; those that the design lacks are dropped. */
   targets(design: Design, names: DesignNames): NamedTarget[];
   valueLabel(design: Design, key: string, names: DesignNames, language: LessonLanguage): string;
-  /** What the things with a name key are called when the author names none. */
+  /** The automatic names of the things that have a name key. */
   nameKeys(design: Design): AutomaticName[];
   /** The same for what only the editor's options bring in. */
   optionNames?(options: Options): AutomaticName[];
   scene(design: Design): SceneDocument;
 
-  /** What the engine must be able to do for this design. */
+  /** The engine's features that this design needs. */
   features(design: Design, reported: readonly string[]): string[];
-  /** What it must be able to do for what learners may add. */
+  /** The further features that the things need which learners may add. */
   editorFeatures?(options: Options): string[];
 
   /** The options of the learner's editor, without its operations; `start` is where learners begin. */
   options(settings: DesignEditorSettings, start: Design): Omit<Options, "operations">;
   /** The options for which the settings have a field. */
   readonly optionKeys: readonly (keyof Options & string)[];
-  /** The settings that give these options, null when none do; `opts` takes them when absent. */
-  readOptions?(options: Options): Partial<DesignEditorSettings> | null;
+  /** The settings that give these options; `opts` takes them when absent. */
+  readOptions?(options: Options): Partial<DesignEditorSettings>;
+  /** The options without those that name all that there is, which goes without saying. */
+  shortOptions?(options: Options, start: Design): object;
   /** The options of the author's own editor, which offers everything. */
   authorOptions(design: Design): Omit<Options, "operations">;
 
@@ -109,7 +111,7 @@ export const capitalised = (name: LabelPair): LabelPair =>
 
 export const idName = (id: string): LabelPair => bilingual(id.toUpperCase(), id.toUpperCase());
 
-/** What the author calls the thing in that language; empty where it has no name. */
+/** The author's name for the thing in that language; empty where it has none. */
 export function givenName(
   names: DesignNames,
   thing: { readonly nameKey?: string } | undefined,
@@ -151,7 +153,7 @@ export function offeredLists(
   return Object.fromEntries(offered);
 }
 
-/** What the author chose for an option that is a list. */
+/** The author's choice for an option that is a list. */
 export function listOption(opts: Readonly<Record<string, unknown>>, key: string): unknown[] {
   const list = entryOf(opts, key);
   return Array.isArray(list) ? list : [];

@@ -1,4 +1,5 @@
-import type { DesignKind } from "../../../../core/src/designs/kinds.ts";
+import { type DesignKind, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
 import { controlProfile } from "./control.ts";
 import { fluidProfile } from "./fluid.ts";
 import { opticsProfile } from "./optics.ts";
@@ -26,3 +27,12 @@ export const designLessonKinds = Object.keys(profiles) as readonly DesignKind[];
 // each profile is only ever given designs of its own kind
 export const designProfile = (kind: DesignKind): DesignProfile =>
   profiles[kind] as unknown as DesignProfile;
+
+/** How finely lessons of the kind compute. */
+export const designDeterminism = (kind: DesignKind): ExperimentDeterminism => ({
+  engine: designKindRules(kind).engine,
+  ...designProfile(kind).determinism,
+  solverIterations: 1,
+  seed: 0,
+  precision: "float64",
+});

@@ -9,7 +9,7 @@ import {
   programOperations,
 } from "../../../../core/src/engines/automation/editing.ts";
 import { programValueLabel } from "../../../tools/design/program/texts.ts";
-import { box, frontView, mainView, surface } from "../../../tools/design/scenes.ts";
+import { box, frontView, mainView, surface } from "../../../tools/stage/scenes.ts";
 import { bilingual, inBoth, type LabelPair, type LessonLanguage } from "../bilingual.ts";
 import type { DesignEditorSettings } from "./lesson.ts";
 import {
@@ -26,7 +26,7 @@ import {
   roomScene,
 } from "./profile.ts";
 
-/** What the form offers as the look of an input and of an output, by the signal's type. */
+/** The looks that the form offers for inputs and outputs, by the signal's type. */
 export const programInputLooks = {
   bool: ["switch", "button", "sensor"],
   event: ["button"],
@@ -43,7 +43,7 @@ interface NamedPart {
   label?: string;
 }
 
-/** What a signal or a state is called: by the author, by a learner, else by its id. */
+/** The name of a signal or a state: the author's, else the learner's, else its id. */
 export function programSignalName(
   { inputs, outputs, variables, monitors, states }: ProgramDesign,
   id: string,

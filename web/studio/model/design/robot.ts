@@ -5,7 +5,7 @@ import type { RobotEditorOptions } from "../../../../core/src/engines/robotics/e
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { programValueLabel } from "../../../tools/design/program/texts.ts";
 import { robotValueLabel } from "../../../tools/design/robot/texts.ts";
-import { box, mainView, surface, topView } from "../../../tools/design/scenes.ts";
+import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts";
 import { bilingual, inBoth, type LessonLanguage } from "../bilingual.ts";
 import type { RobotOffers } from "./lesson.ts";
 import {
@@ -92,7 +92,7 @@ const noOffers = (): RobotOffers => ({
   sensors: [],
 });
 
-/** What a part of the robot or of its program is called. */
+/** The name of a part of the robot or of its program. */
 export function robotPartName(
   { robot, program }: RobotDesign,
   id: string,

@@ -5,8 +5,8 @@ import type {
 } from "../../../../core/src/engines/structures/document.ts";
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
-import { box, frontView, mainView, surface } from "../../../tools/design/scenes.ts";
 import { structureValueLabel } from "../../../tools/design/structure/texts.ts";
+import { box, frontView, mainView, surface } from "../../../tools/stage/scenes.ts";
 import { bilingual, type LabelPair } from "../bilingual.ts";
 import {
   type AutomaticName,
@@ -65,7 +65,7 @@ const named = (en: string, ru: string, id: string): LabelPair => {
   return bilingual(`${en} ${name}`, `${ru} ${name}`);
 };
 
-const supportTypes = ["pin", "roller", "guide"] as const;
+export const supportTypes = ["pin", "roller", "guide"] as const;
 /** mm² */
 const usualAreas = [100, 314, 500, 1000, 2000, 5000];
 /** Newton. */

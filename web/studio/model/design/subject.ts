@@ -9,10 +9,11 @@ import {
 } from "../builtLesson.ts";
 import type { SwitchState } from "../subject.ts";
 import { bilingualValue } from "../values.ts";
+import { keptByNames } from "./keptByNames.ts";
 import type { DesignLesson, DesignMeasure, DesignParam, DesignTarget } from "./lesson.ts";
 import { designProfile } from "./profiles.ts";
 import { type DesignValue, designParamId, longestId, setTarget, tunableValues } from "./targets.ts";
-import { tiedPlaces } from "./ties.ts";
+import { designTiesNow } from "./ties.ts";
 
 /** The measurement of an engine's value: `temperature_block` for `temperature:block`. */
 export function measureIdOfKey(key: string): string {
@@ -33,6 +34,21 @@ export function designMeasureLabel(
   return inBoth(language => profile.valueLabel(design, key, names, language));
 }
 
+const keptLabels = keptByNames((design, names) => {
+  const labels = new Map<string, LabelPair>();
+  return (key: string): LabelPair => {
+    const label = labels.get(key) ?? designMeasureLabel({ design, names }, key);
+    labels.set(key, label);
+    return label;
+  };
+});
+
+/** The same for lists of many values. */
+export const designMeasureLabels = ({ design, names }: Pick<DesignLesson, "design" | "names">) =>
+  keptLabels(design, names);
+
+export const runTarget: DesignTarget = { obj: "run", id: "", field: "seconds" };
+
 /** Seconds that a run of the lesson lasts; a single tick where it computes one answer. */
 export function runTime({ kind, run }: Pick<DesignLesson, "kind" | "run">): number {
   const { run: limits, determinism } = designProfile(kind);
@@ -41,7 +57,7 @@ export function runTime({ kind, run }: Pick<DesignLesson, "kind" | "run">): numb
 
 type MeasurementUnit = NonNullable<MeasuredPart["measurement"]>["unit"];
 
-/** What a design allows depends on its other numbers, so its rules judge it as a whole. */
+/** The limits of a number depend on the others, so the design's rules judge it as a whole. */
 const anyNumber = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
 
 function switchPositions(
@@ -60,6 +76,17 @@ function switchPositions(
   return { states: [state("off", off), state("on", on)], ...(step ? { switchStep: step } : {}) };
 }
 
+/** Every number of the lesson's design that learners may get to set. */
+export const designNumbers = ({
+  design,
+  names,
+}: Pick<DesignLesson, "design" | "names">): TunableValue<DesignTarget>[] =>
+  tunableValues(design, names).map(value => ({
+    ...value,
+    id: designParamId(value.target),
+    bounds: anyNumber,
+  }));
+
 /** The lesson's numbers and values, as lessons of all kinds have them. */
 export function designSubject(lesson: DesignLesson): BuiltSubject<DesignTarget> {
   const { kind, design, names, params, measures } = lesson;
@@ -73,14 +100,18 @@ export function designSubject(lesson: DesignLesson): BuiltSubject<DesignTarget> 
   };
   const { value: reported } = designKindRules(kind);
   const longestRun = designProfile(kind).run?.max;
-  const tied = params.flatMap(({ target, id = "", ties }) =>
-    ties && tiedPlaces(design, ties).length > 0
-      ? [{ target, unit: ties.unit, value: ties.value, label: bilingual(id, id) }]
-      : [],
-  );
+  // only opened packs let learners choose how long a run lasts
+  const isSet = settings.has(targetKey(runTarget));
+  const label = bilingual("Run time", "Время работы");
+  const time = isSet ? [{ target: runTarget, unit: "s", value: runTime(lesson), label }] : [];
+  const tied = params.flatMap(({ target, id = "", ties }) => {
+    if (!ties) return [];
+    const { value, numbers } = designTiesNow(design, ties);
+    return numbers.length > 0 ? [{ target, unit: ties.unit, value, label: bilingual(id, id) }] : [];
+  });
   return {
     lesson: { ...lesson, run: runTime(lesson) },
-    tunables: [...tunableValues(design, names), ...tied].map(tunable),
+    tunables: [...tunableValues(design, names), ...time, ...tied].map(tunable),
     measured: measures.map((measure): MeasuredPart => {
       const { key } = measure;
       const unit = reported(design, key)?.unit as MeasurementUnit | undefined;
@@ -106,7 +137,7 @@ export function withParameters(
     if (!set.has(id)) continue;
     if (!ties) setTarget(bound, target, { $param: id });
     else {
-      for (const { holder, key, binding } of tiedPlaces(bound, ties)) {
+      for (const { holder, key, binding } of designTiesNow(bound, ties).numbers) {
         holder[key] = { $param: id, ...binding };
       }
     }

@@ -2,8 +2,8 @@ import { type DesignDocument, designKindRules } from "../../../../core/src/desig
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { LabelPair } from "../bilingual.ts";
 import { targetKey } from "../builtLesson.ts";
+import { keptByNames } from "./keptByNames.ts";
 import type { DesignTarget } from "./lesson.ts";
-import type { DesignNames } from "./profile.ts";
 import { designProfile } from "./profiles.ts";
 
 /** Where something stands in a design. */
@@ -50,7 +50,7 @@ export function indexOf(list: readonly unknown[], id: string): string {
 /** m/s², where a design doesn't say. */
 const standardGravity = 9.80665;
 
-/** What the design has for the target: a number, or in a pack's design the parameter that gives it. */
+/** The target's value in the design: a number, or in a pack's design the parameter that gives it. */
 export function targetRaw(design: DesignDocument, target: DesignTarget): unknown {
   const place = findTarget(design, target);
   const value = place && entryOf(place.holder, target.field);
@@ -78,7 +78,7 @@ export interface DesignValue {
 }
 
 /** Every number of the design that a lesson may make adjustable, in the order of its things. */
-export function tunableValues(design: DesignDocument, names: DesignNames = {}): DesignValue[] {
+export const tunableValues = keptByNames((design, names): readonly DesignValue[] => {
   const values = new Map<string, DesignValue>();
   for (const { label, ...target } of designProfile(design.kind).targets(design, names)) {
     const value = targetRaw(design, target);
@@ -87,7 +87,7 @@ export function tunableValues(design: DesignDocument, names: DesignNames = {}): 
     values.set(key, { target, value, unit: targetUnit(design, target), label });
   }
   return [...values.values()];
-}
+});
 
 /** The words that begin parameter ids, where the object's own isn't used. */
 const idWords: ReadonlyMap<string, string> = new Map([

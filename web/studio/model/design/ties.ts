@@ -1,6 +1,6 @@
 import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
-import { throughBinding } from "../../../../core/src/documents/common.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { presentTies } from "../ties.ts";
 import type { DesignTies } from "./lesson.ts";
 import { entryId, follow, indexOf, isObject } from "./targets.ts";
 
@@ -18,9 +18,9 @@ export function wayOf(design: DesignDocument, pointer: string): string {
     .join("/");
 }
 
-/** The tied numbers that the author has left as the value makes them. */
-export function tiedPlaces(design: DesignDocument, { value, numbers }: DesignTies) {
-  return numbers.flatMap(({ way, ...binding }) => {
+/** The ties as the author has left them; numbers that are gone no longer count. */
+export function designTiesNow(design: DesignDocument, { value, numbers }: DesignTies) {
+  const present = numbers.flatMap(({ way, ...binding }) => {
     const end = way.lastIndexOf("/");
     const place = follow(design, way.slice(0, Math.max(end, 0)));
     if (!place) return [];
@@ -28,17 +28,7 @@ export function tiedPlaces(design: DesignDocument, { value, numbers }: DesignTie
     const last = way.slice(end + 1);
     const key = Array.isArray(holder) ? indexOf(holder, last) : last;
     const held = entryOf(holder, key);
-    const own = throughBinding({ $param: "", ...binding }, value);
-    const holds =
-      typeof held === "number" && Math.abs(held - own) <= 1e-9 * Math.max(1, Math.abs(own));
-    return holds ? [{ holder, key, binding }] : [];
+    return held === undefined ? [] : [{ holder, key, held, binding }];
   });
-}
-
-/** Gives tied numbers another value. */
-export function setTies(design: DesignDocument, ties: DesignTies, value: number): void {
-  for (const { holder, key, binding } of tiedPlaces(design, ties)) {
-    holder[key] = throughBinding({ $param: "", ...binding }, value);
-  }
-  ties.value = value;
+  return presentTies(value, present);
 }

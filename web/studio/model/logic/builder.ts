@@ -1,10 +1,11 @@
 import {
   type LogicChallengeResult,
-  runLogicChallenge,
+  runLogicChallengeSteps,
 } from "../../../../core/src/builders/logic/challenge.ts";
 import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
 import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
+import { logicFeatures } from "../../../../core/src/engines/digital-logic/engine.ts";
 import type {
   LogicBuilderTask,
   LogicChallenge,
@@ -13,14 +14,21 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { type BilingualText, lessonLanguages, writtenText } from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";
-import { type LogicBuilderSettings, type LogicLesson, learnerGates } from "./lesson.ts";
+import { listWithChanges } from "../keptSettings.ts";
+import {
+  type LogicBuilderSettings,
+  type LogicLesson,
+  type LogicPaletteDraft,
+  learnerGates,
+  newLogicLesson,
+} from "./lesson.ts";
 import {
   authorLogicTask,
   isNamed,
   lessonPartType,
-  logicFeatures,
   offeredClockPeriods,
   offerOf,
 } from "./subject.ts";
@@ -34,32 +42,82 @@ export const logicDeterminism: ExperimentDeterminism = {
   precision: "float64",
 };
 
-/** What the learner gets to build with: the lesson's own inputs and outputs, and loose elements. */
-export function logicBuilderTask({ design, builder }: Pick<LogicLesson, "design" | "builder">) {
-  const { maxWires, run } = builder;
+type BuilderLesson = Pick<LogicLesson, "design" | "builder">;
+
+/** The learner's builder: the lesson's own inputs and outputs, and loose elements. */
+export function logicBuilderTask(lesson: BuilderLesson): LogicBuilderTask {
+  const { maxWires, run, operations } = lesson.builder;
+  const palette = offeredPalette(lesson)?.map(
+    ({ label: _label, hint: _hint, ...item }): LogicPaletteItem => ({
+      ...item,
+      labelKey: `c.${item.id}`,
+    }),
+  );
   return {
     board: { ...authorLogicTask.board },
-    palette: [
-      ...design.parts.filter(isNamed).map(part => {
-        const { id, initial = 0 } = part;
-        const type = lessonPartType(part)!;
-        const hasStart = type === "switch" || type === "sensor";
-        const item = { id, type, labelKey: `c.${id}`, max: 1 };
-        return { ...item, ...(hasStart ? { initial } : {}) };
-      }),
-      ...learnerGates
-        .filter(type => builder.gates[type] > 0)
-        .map(type => ({
-          id: type,
-          type,
-          max: builder.gates[type],
-          ...gateSettings(type, builder),
-        })),
-    ],
-    operations: logicOperations.filter(operation => builder.operations.includes(operation)),
+    palette: palette ?? formPalette(lesson),
+    operations: logicOperations.filter(operation => operations.includes(operation)),
     maxWires,
     run: { seconds: run },
-  } satisfies LogicBuilderTask;
+  };
+}
+
+/** An opened pack's own palette with the author's changes; undefined when it has the usual one. */
+export function offeredPalette(lesson: BuilderLesson): LogicPaletteDraft[] | undefined {
+  const { palette, usualPalette = [] } = lesson.builder;
+  return palette && listWithChanges(palette, usualPalette, unnamedPalette(lesson), ({ id }) => id);
+}
+
+/** The palette that follows from the form's settings, without names. */
+export const unnamedPalette = (lesson: BuilderLesson): LogicPaletteDraft[] =>
+  formPalette(lesson).map(({ labelKey: _key, ...item }) => ({ ...item, label: {}, hint: {} }));
+
+/** The names of all that learners get to build with, for a pack in which they do. */
+export const paletteNames = (
+  lesson: Pick<LogicLesson, "design" | "builder" | "names">,
+): Record<string, BilingualText> => ({
+  ...lesson.names,
+  ...Object.fromEntries((offeredPalette(lesson) ?? []).map(({ id, label }) => [id, label])),
+});
+
+/** The settings that the form has for such a palette. */
+export function settingsOf(
+  palette: readonly Pick<LogicPaletteItem, "id" | "max" | "inputs" | "period">[],
+) {
+  const usual = newLogicLesson().builder;
+  const entries = new Map(palette.map(entry => [entry.id, entry]));
+  const inputs = palette.find(entry => entry.inputs)?.inputs;
+  const period = entries.get("clock")?.period;
+  const gates = learnerGates.map(type => [type, entries.get(type)?.max ?? 0]);
+  return {
+    gates: Object.fromEntries(gates) as LogicBuilderSettings["gates"],
+    inputs: inputs
+      ? { min: inputs.min ?? 2, max: inputs.max ?? inputs.default, def: inputs.default }
+      : usual.inputs,
+    periods: period ? [...(period.options ?? [])] : usual.periods,
+    period: period?.default ?? usual.period,
+  };
+}
+
+/** The palette that follows from the form's settings alone. */
+export function formPalette({ design, builder }: BuilderLesson): LogicPaletteItem[] {
+  return [
+    ...design.parts.filter(isNamed).map(part => {
+      const { id, initial = 0 } = part;
+      const type = lessonPartType(part)!;
+      const hasStart = type === "switch" || type === "sensor";
+      const item = { id, type, labelKey: `c.${id}`, max: 1 };
+      return { ...item, ...(hasStart ? { initial } : {}) };
+    }),
+    ...learnerGates
+      .filter(type => builder.gates[type] > 0)
+      .map(type => ({
+        id: type,
+        type,
+        max: builder.gates[type],
+        ...gateSettings(type, builder),
+      })),
+  ];
 }
 
 function gateSettings(
@@ -108,15 +166,15 @@ export function logicEditorPack(
 }
 
 /** Plays a challenge's trials on a design; null when it is no working circuit. */
-export function tryLogicChallenge(
+export function* tryLogicChallenge(
   design: LogicDesign,
   task: LogicBuilderTask,
   challenge: Pick<LogicChallenge, "trials" | "check">,
   registry: EngineRegistry,
-): LogicChallengeResult | null {
+): Steps<LogicChallengeResult | null> {
   const offer = offerOf(task);
   const compiled = compileLogicDesign(design, task, offer);
   if (!compiled.ok) return null;
   const context = { pack: logicEditorPack(task), registry };
-  return runLogicChallenge(context, design, compiled, offer, challenge);
+  return yield* runLogicChallengeSteps(context, design, compiled, offer, challenge);
 }

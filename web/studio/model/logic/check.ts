@@ -1,6 +1,6 @@
 import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
 import { logicEditProblems } from "../../../../core/src/builders/logic/edits.ts";
-import { logicLimits } from "../../../../core/src/builders/logic/offer.ts";
+import { logicLimits, logicOperations } from "../../../../core/src/builders/logic/offer.ts";
 import { validateLogicDesign } from "../../../../core/src/builders/logic/validate.ts";
 import { halfPeriodTicks } from "../../../../core/src/engines/digital-logic/circuit.ts";
 import type {
@@ -8,11 +8,18 @@ import type {
   LogicChallenge,
   LogicDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { addChallengeCheck, checkTunedValues, checkWithin, lessonSubject } from "../builtLesson.ts";
-import type { DraftCheck } from "../check.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
+import {
+  addChallengeCheck,
+  checkTunedValues,
+  checkWithin,
+  lackingOperation,
+  lessonSubject,
+} from "../builtLesson.ts";
+import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import type { StudioDraft } from "../draft.ts";
-import type { IssuePlace } from "../issues.ts";
+import type { IssuePlace, IssueValues } from "../issues.ts";
 import { logicDeterminism, tryLogicChallenge } from "./builder.ts";
 import {
   emptyLogicDesign,
@@ -23,11 +30,11 @@ import {
 import { logicMetricTable } from "./metrics.ts";
 import { logicSubject, offerOf } from "./subject.ts";
 
-/** What the pack format allows. */
+/** The limits of the pack format. */
 const most = { changes: 256, palette: 16, trials: 8, steps: 32, gates: 8, rises: 100000 };
 const longestWait = 30; // seconds
 
-export function checkLogic({ logic: lesson }: StudioDraft, check: DraftCheck): void {
+export function* checkLogic({ logic: lesson }: StudioDraft, check: DraftCheck): Steps<void> {
   if (!lesson) return;
   checkControls(lesson, check);
   if (lesson.schedule.length > most.changes) {
@@ -40,8 +47,8 @@ export function checkLogic({ logic: lesson }: StudioDraft, check: DraftCheck): v
   lesson.builder.challenges.forEach((challenge, index) => {
     checkTrials(challenge, index, check);
   });
-  // what doesn't fit a broken builder says nothing about the design
-  if (check.issues.length === places) checkChallenges(lesson.builder, task, check);
+  // a builder with faults would refuse good solutions, so they are tried only without faults
+  if (check.issues.length === places) yield* checkChallenges(lesson.builder, task, check);
 }
 
 /** The engine can't run with every period, and an input is only on or off. */
@@ -110,28 +117,33 @@ function checkTrials({ trials }: LogicChallengeDraft, index: number, check: Draf
   }
 }
 
-function checkChallenges(
+function* checkChallenges(
   { challenges }: LogicBuilderSettings,
   task: LogicBuilderTask,
   check: DraftCheck,
-): void {
+): Steps<void> {
   const { initial = null } = task;
   const start = initial ?? emptyLogicDesign();
   const startFault = validityFault(start, task);
   if (startFault !== null) {
     check.error("logic_start_invalid", editor("start"), { detail: startFault });
   }
-  challenges.forEach(({ id, title, conditions, solution }, index) => {
+  for (const [index, { id, title, conditions, solution }] of challenges.entries()) {
+    yield;
     checkConditions(conditions, logicMetricTable, field => editor(field, index), check);
     const challenge = task.challenges?.[index];
-    if (!challenge) return;
-    const trial = tryOut(solution, task, challenge, check);
+    if (!challenge) continue;
+    const trial = yield* tryOut(solution, task, challenge, check);
     const editProblems =
       trial.error === null && startFault === null ? logicEditProblems(initial, solution, task) : [];
-    const startMeets = startFault === null && tryOut(start, task, challenge, check).solved;
-    const result = { id, title, ...trial, editProblems, startMeets };
+    const startMeets = startFault === null && (yield* tryOut(start, task, challenge, check)).solved;
+    const { operations = logicOperations } = task;
+    const lacks = lackingOperation(editProblems, logicOperations, operation =>
+      logicEditProblems(initial, solution, { operations: [...operations, operation] }),
+    );
+    const result = { id, title, ...trial, editProblems, lacks, startMeets };
     addChallengeCheck(result, index, "logic_solution_invalid", check);
-  });
+  }
 }
 
 function validityFault(design: LogicDesign, task: LogicBuilderTask): string | null {
@@ -139,21 +151,28 @@ function validityFault(design: LogicDesign, task: LogicBuilderTask): string | nu
   return issue ? (issue.detail ?? issue.code) : null;
 }
 
-/** What the challenge's trials make of a design, or why they can't be played on it. */
-function tryOut(
+type Trial = Pick<ChallengeCheck, "solved" | "error" | "reason" | "trial">;
+
+/** The result of the challenge's trials with a design, or the reason why they can't be played. */
+function* tryOut(
   design: LogicDesign,
   task: LogicBuilderTask,
   challenge: LogicChallenge,
   { registry }: DraftCheck,
-) {
-  const refused = (error: string) => ({ solved: false, error, trial: null });
+): Steps<Trial> {
+  const refused = (error: string, reason?: IssueValues): Trial => ({
+    ...{ solved: false, error, trial: null },
+    ...(reason ? { reason } : {}),
+  });
   const invalid = validityFault(design, task);
   if (invalid !== null) return refused(invalid);
-  const result = tryLogicChallenge(design, task, challenge, registry);
+  const result = yield* tryLogicChallenge(design, task, challenge, registry);
   if (!result) {
     const { issues } = compileLogicDesign(design, task, offerOf(task));
-    const { code = "", parts = [] } = issues.find(({ severity }) => severity === "error") ?? {};
-    return refused(parts.length > 0 ? `${code} (${parts.join(", ")})` : code);
+    const fault = issues.find(({ severity }) => severity === "error");
+    const { code = "", parts = [], ports = [] } = fault ?? {};
+    const reason = { li: code, parts: parts.join(", "), ports: ports.join(", ") };
+    return refused(parts.length > 0 ? `${code} (${parts.join(", ")})` : code, reason);
   }
   const { engine, missing, solved, failure } = result;
   if (engine) return refused(`${engine.code}: ${engine.message}`);

@@ -19,7 +19,7 @@ import type { StudioDraft } from "../draft.ts";
 import { conditionsToExpression } from "../goals.ts";
 import type { CompiledKind, LessonCompiler } from "../kinds.ts";
 import { packScene } from "../packScene.ts";
-import { logicBuilderTask } from "./builder.ts";
+import { logicBuilderTask, offeredPalette } from "./builder.ts";
 import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
 import {
   authorLogicTask,
@@ -138,7 +138,8 @@ function sceneOf({ design }: LogicLesson): SceneDocument {
 }
 
 function compileBuilder(lesson: LogicLesson, compiler: LessonCompiler): LogicBuilderTask {
-  const { challenges, start, palette, examples = [] } = lesson.builder;
+  const { challenges, start, examples = [] } = lesson.builder;
+  const palette = offeredPalette(lesson);
   const { texts } = compiler;
   const task: LogicBuilderTask = logicBuilderTask(lesson);
   if (palette) {

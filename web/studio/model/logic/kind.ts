@@ -1,13 +1,27 @@
-import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
-import { lessonSubject } from "../builtLesson.ts";
+import { logicOperations, logicPaletteTypes } from "../../../../core/src/builders/logic/offer.ts";
+import {
+  freeNumbers,
+  lessonSubject,
+  numberOfParam,
+  type TunableValue,
+  withNoteParams,
+} from "../builtLesson.ts";
+import type { ValueSetting } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
+import { plainOptions } from "../offeredNumbers.ts";
 import * as shape from "../storedShapes.ts";
 import { logicDeterminism } from "./builder.ts";
 import { checkLogic } from "./check.ts";
 import { compileLogic } from "./compile.ts";
-import { learnerGates, logicQuantities, newLogicLesson } from "./lesson.ts";
+import {
+  type LogicLesson,
+  type LogicTarget,
+  learnerGates,
+  logicQuantities,
+  newLogicLesson,
+} from "./lesson.ts";
 import { openLogic } from "./open.ts";
-import { logicSubject } from "./subject.ts";
+import { logicSubject, logicTunables, offeredClockPeriods } from "./subject.ts";
 
 const { boolean, list, mapOf, nullable, number, oneOf, record, text } = shape;
 
@@ -33,45 +47,79 @@ const step = record({
 
 const names = { label: shape.bilingualText, hint: shape.bilingualText };
 
-const storedLesson = record({
-  ...shape.experimentMembers,
-  design,
-  names: mapOf(shape.bilingualText),
-  schedule: list(record({ at: number, input: text, value: number })),
-  params: list(shape.tunedParam),
-  measures: list(
-    record(
-      { signal: text, quantity: oneOf(...logicQuantities), label: shape.bilingualText },
-      { id: text },
-    ),
-  ),
-  run: number,
-  builder: record(
-    {
-      on: boolean,
-      gates: record(Object.fromEntries(learnerGates.map(type => [type, number]))),
-      inputs: record({ min: number, max: number, def: number }),
-      periods: list(number),
-      period: number,
-      operations: list(text),
-      maxWires: number,
-      run: number,
-      start: nullable(design),
-      challenges: list(
-        record({
-          ...shape.challengeTexts,
-          conditions: shape.conditions,
-          trials: list(record({ steps: list(step) })),
-          solution: design,
-        }),
+const palette = list(
+  record({ id: shape.id, type: oneOf(...Object.keys(logicPaletteTypes)), max: number, ...names }),
+);
+
+const storedLesson = record(
+  {
+    ...shape.experimentMembers,
+    design,
+    names: mapOf(shape.bilingualText),
+    schedule: list(record({ at: number, input: text, value: number })),
+    params: list(shape.tunedParam),
+    measures: list(
+      record(
+        { signal: text, quantity: oneOf(...logicQuantities), label: shape.bilingualText },
+        { id: text },
       ),
-    },
-    {
-      palette: list(record({ id: shape.id, type: text, max: number, ...names })),
-      examples: list(record({ id: shape.id, title: shape.bilingualText, design })),
-    },
-  ),
-});
+    ),
+    run: number,
+    builder: record(
+      {
+        on: boolean,
+        gates: record(Object.fromEntries(learnerGates.map(type => [type, number]))),
+        inputs: record({ min: number, max: number, def: number }),
+        periods: list(number),
+        period: number,
+        operations: list(text),
+        maxWires: number,
+        run: number,
+        start: nullable(design),
+        challenges: list(
+          record({
+            ...shape.challengeTexts,
+            conditions: shape.conditions,
+            trials: list(record({ steps: list(step) })),
+            solution: design,
+          }),
+        ),
+      },
+      {
+        palette,
+        usualPalette: palette,
+        examples: list(record({ id: shape.id, title: shape.bilingualText, design })),
+      },
+    ),
+  },
+  { noteParams: list(shape.tunedParam), pressed: list(text) },
+);
+
+function newSetting({ target, value, positions }: TunableValue<LogicTarget>): ValueSetting {
+  const blank = { options: [], label: {}, hint: {} };
+  if (positions) return { ...blank, control: "switch", min: 0, max: 1, step: 1 };
+  if (target.obj === "clock") {
+    const others = offeredClockPeriods.filter(period => period !== value).slice(0, 2);
+    const options = plainOptions([value, ...others]);
+    return { ...blank, control: "choice", min: 0, max: 0, step: null, options };
+  }
+  const rounded = (time: number) => Number(time.toPrecision(6));
+  const [min, max] =
+    target.obj === "run" ? [Math.max(0.1, value / 2), value * 2] : [0, Math.max(1, value * 2)];
+  return { ...blank, control: "slider", min: rounded(min), max: rounded(max), step: 0.1 };
+}
+
+/** Removes the timed changes and names of parts that are gone. */
+function pruneParts(lesson: LogicLesson): boolean {
+  const { design, schedule, names, pressed = [] } = lesson;
+  const has = (id: string) => design.parts.some(part => part.id === id);
+  const lost = [...schedule.map(({ input }) => input), ...Object.keys(names), ...pressed];
+  if (lost.every(has)) return false;
+  lesson.schedule = schedule.filter(({ input }) => has(input));
+  lesson.names = Object.fromEntries(Object.entries(names).filter(([id]) => has(id)));
+  if (lesson.pressed) lesson.pressed = pressed.filter(has);
+  return true;
+}
 
 export const logicLessons: readonly LessonKindModel[] = [
   {
@@ -87,6 +135,12 @@ export const logicLessons: readonly LessonKindModel[] = [
     compile: compileLogic,
     check: checkLogic,
     open: openLogic,
+    numberOf: ({ logic }, param) =>
+      logic ? numberOfParam(logicSubject(withNoteParams(logic)), param) : undefined,
+    freeValues: ({ logic }) =>
+      logic ? freeNumbers(logic.params, logicTunables(logic), newSetting) : [],
+    offeredValues: taken => offeredClockPeriods.find(period => !taken.includes(period)) ?? null,
+    prune: ({ logic }) => logic !== null && logic !== undefined && pruneParts(logic),
     usual: { initial: 0, inputs: 2, set: {}, expect: {}, rises: {}, operations: logicOperations },
     // the scene shows each part and lights the wires
     shows: ({ logic }) =>

@@ -11,12 +11,13 @@ import type { BuilderChallengeDraft, BuiltLesson, TiedTarget, TunedParam } from 
 export interface LogicLesson extends BuiltLesson<LogicTarget | TiedTarget> {
   /** On the author's board, where a part's type is also the name of its palette entry. */
   design: LogicDesign;
-  /** What the parts are called; the inputs and outputs need a name. */
+  /** The parts' names, by id; the inputs and outputs need one. */
   names: Record<string, BilingualText>;
   /** Buttons that an opened pack holds down from the start. */
   pressed?: string[];
   schedule: LogicScheduleEntry[];
   params: TunedParam<LogicTarget>[];
+  noteParams?: TunedParam<LogicTarget>[];
   measures: LogicMeasure[];
   builder: LogicBuilderSettings;
 }
@@ -73,8 +74,10 @@ export interface LogicBuilderSettings {
   maxWires: number;
   /** Seconds. */
   run: number;
-  /** What an opened pack offers instead of the lesson's inputs, outputs and loose elements. */
+  /** An opened pack's own palette, where it isn't the lesson's inputs, outputs and loose elements. */
   palette?: LogicPaletteDraft[];
+  /** The usual palette at that time: the author's later changes are found by comparing with it. */
+  usualPalette?: LogicPaletteDraft[];
   /** Null for an empty board. */
   start: LogicDesign | null;
   examples?: { id: string; title: BilingualText; design: LogicDesign }[];

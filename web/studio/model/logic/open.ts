@@ -17,14 +17,13 @@ import { openChallengeTexts } from "../builtLesson.ts";
 import type { StudioDraft, ValueOption } from "../draft.ts";
 import { conditionsFromExpression } from "../goals.ts";
 import { Bindings, type OpenedPack } from "../openedPack.ts";
-import { logicBuilderTask } from "./builder.ts";
+import { formPalette, settingsOf, unnamedPalette } from "./builder.ts";
 import {
   type LogicBuilderSettings,
   type LogicLesson,
   type LogicPaletteDraft,
   type LogicQuantity,
   type LogicTarget,
-  learnerGates,
   newLogicLesson,
 } from "./lesson.ts";
 import { logicMetricTable } from "./metrics.ts";
@@ -125,7 +124,7 @@ function readPart(
   };
 }
 
-/** What the pack calls the two positions of a parameter's switch; none for "off" and "on". */
+/** The pack's names for the two positions of a parameter's switch; none for "off" and "on". */
 function namedPositions(opened: OpenedPack, index: number): ValueOption[] {
   const { experiment, lesson } = opened.pack;
   const control = entryOf(lesson?.controls, experiment.parameters[index]?.id ?? "");
@@ -176,9 +175,6 @@ function openBuilder(
 ): LogicBuilderSettings | null {
   const usual = newLogicLesson().builder;
   const { palette, operations = logicOperations, maxWires, run, initial, examples = [] } = task;
-  const entries = new Map(palette.map(entry => [entry.id, entry]));
-  const inputs = palette.find(entry => entry.inputs)?.inputs;
-  const period = entries.get("clock")?.period;
   const challenges: LogicBuilderSettings["challenges"] = [];
   for (const challenge of task.challenges ?? []) {
     const { check, solution, trials = [] } = challenge;
@@ -202,15 +198,9 @@ function openBuilder(
       solution: structuredClone(solution),
     });
   }
-  const gates = learnerGates.map(type => [type, entries.get(type)?.max ?? 0]);
   const settings: LogicBuilderSettings = {
     on: true,
-    gates: Object.fromEntries(gates) as LogicBuilderSettings["gates"],
-    inputs: inputs
-      ? { min: inputs.min ?? 2, max: inputs.max ?? inputs.default, def: inputs.default }
-      : usual.inputs,
-    periods: period ? [...(period.options ?? [])] : usual.periods,
-    period: period?.default ?? usual.period,
+    ...settingsOf(palette),
     operations: [...operations],
     maxWires: maxWires ?? usual.maxWires,
     run: run?.seconds ?? usual.run,
@@ -231,12 +221,18 @@ function openBuilder(
       hint: opened.texts(hintKey),
     }),
   );
-  const usually = logicBuilderTask({ ...circuit, builder: settings }).palette.map(
+  const usually = formPalette({ ...circuit, builder: settings }).map(
     ({ labelKey: _name, ...item }: LogicPaletteItem): LogicPaletteDraft => ({
       ...item,
       label: circuit.names[item.id] ?? {},
       hint: {},
     }),
   );
-  return sameValue(offered, usually) ? settings : { ...settings, palette: offered };
+  return sameValue(offered, usually)
+    ? settings
+    : {
+        ...settings,
+        palette: offered,
+        usualPalette: unnamedPalette({ ...circuit, builder: settings }),
+      };
 }

@@ -7,6 +7,7 @@ import {
   logicPartType,
 } from "../../../../core/src/builders/logic/offer.ts";
 import type { Measurement } from "../../../../core/src/documents/experiment.ts";
+import { logicFeatures } from "../../../../core/src/engines/digital-logic/engine.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
@@ -34,29 +35,13 @@ import type { LogicLesson, LogicMeasure, LogicQuantity, LogicTarget } from "./le
 
 type Tunable = TunableValue<LogicTarget>;
 
-/** Everything that the engine can do for a lesson. */
-export const logicFeatures = [
-  "digital-logic",
-  "bit-signals",
-  "input",
-  "output",
-  "and",
-  "or",
-  "not",
-  "xor",
-  "d-flip-flop",
-  "clock",
-  "timed-inputs",
-  "live-inputs",
-] as const;
-
 /** Seconds. */
 export const offeredClockPeriods: readonly number[] = [0.02, 0.04, 0.1, 0.2, 0.5, 1];
 const usualPeriod = 0.1;
 
 const gateInputs = { default: 2, min: 2, max: 4 };
 
-/** What the author builds with: every part, on a board that learners get too. */
+/** The author's builder: every part, on a board of the same size as the learners'. */
 export const authorLogicTask: LogicBuilderTask = {
   board: { width: 24, height: 14 },
   palette: [

@@ -1,5 +1,5 @@
 import {
-  analyseMechanism,
+  analyseMechanismSteps,
   type MechanismAnalysis,
 } from "../../../../core/src/builders/mechanism/analysis.ts";
 import {
@@ -8,19 +8,29 @@ import {
 } from "../../../../core/src/builders/mechanism/offer.ts";
 import { partPoints } from "../../../../core/src/builders/mechanism/plane.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
   MechanismJointType,
+  MechanismPart,
   WorkingPlane,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import { finish, type Steps } from "../../../../core/src/protocol/steps.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
 import { type LabelPair, lessonLanguages } from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";
-import type { MechanismLesson, NumberChoice } from "./lesson.ts";
+import { listWithChanges, withChanges } from "../keptSettings.ts";
+import {
+  type MechanismBuilderSettings,
+  type MechanismLesson,
+  type MechanismWorkshop,
+  type NumberChoice,
+  newMechanismLesson,
+} from "./lesson.ts";
 
 // The builder in which learners solve their challenges, and the one in which the author works.
 
@@ -50,15 +60,72 @@ export const mechanismDeterminism: ExperimentDeterminism = {
   precision: "float64",
 };
 
-/** What the learner gets to build with. */
-export function mechanismBuilderTask(lesson: Pick<MechanismLesson, "design" | "builder">) {
+type BuilderLesson = Pick<MechanismLesson, "design" | "builder">;
+
+/** The learner's builder. */
+export function mechanismBuilderTask(lesson: BuilderLesson): MechanismBuilderTask {
+  const { planes, ...task } = learnersWorkshop(lesson);
+  return { ...task, planes: planes.map(({ id, frame }) => ({ id, frame })) };
+}
+
+/** The same with the planes' names: as the form says, or as an opened pack has it. */
+export function learnersWorkshop(lesson: BuilderLesson): MechanismWorkshop {
+  const { workshop, ...builder } = lesson.builder;
+  const after = formWorkshop(lesson);
+  if (!workshop) return after;
+  const opened = settingsOf(workshop);
+  const before = formWorkshop({ ...lesson, builder: { ...builder, ...opened } });
+  return {
+    ...withChanges(workshop, before, after),
+    planes: sameValue(opened.planes, builder.planes) ? workshop.planes : after.planes,
+    palette: listWithChanges(workshop.palette, before.palette, after.palette, ({ type }) => type),
+  };
+}
+
+/** The settings that the form has for such a builder. */
+export function settingsOf({
+  planes,
+  palette,
+  joints,
+  operations = [...mechanismOperations],
+  maxJoints,
+  driver,
+  run,
+}: Pick<MechanismBuilderTask, "palette" | "joints"> &
+  Partial<Omit<MechanismBuilderTask, "planes">> & { planes: readonly { id: string }[] }) {
+  const usual = newMechanismLesson().builder;
+  const part = (type: MechanismPart["type"]) => palette.find(entry => entry.type === type);
+  const count = (type: MechanismPart["type"]) => part(type)?.max ?? 0;
+  const choice = ({ default: def, min, max, step = 1 }: (typeof driver & object)["speed"]) => ({
+    min,
+    max,
+    step,
+    def,
+  });
+  const length = part("link")?.length;
+  return {
+    supports: count("support"),
+    links: count("link"),
+    sliders: count("slider"),
+    length: length ? choice(length) : usual.length,
+    joints: [...joints],
+    operations: [...operations],
+    planes: planes.map(({ id }) => id).filter(id => mechanismPlanes.has(id)),
+    speed: driver ? choice(driver.speed) : usual.speed,
+    turns: run?.turns ?? usual.turns,
+    maxJoints: maxJoints ?? usual.maxJoints,
+  } satisfies Partial<MechanismBuilderSettings>;
+}
+
+/** The workshop that follows from the form's settings alone. */
+export function formWorkshop(lesson: BuilderLesson): MechanismWorkshop {
   const { builder } = lesson;
   const { supports, links, sliders, maxJoints, turns } = builder;
   const planes = builder.planes.length > 0 ? builder.planes : ["front"];
   // a slider without a slide is as useless as a slide without a slider
   const slides = sliders > 0 && builder.joints.includes("prismatic");
   return {
-    planes: planes.map(plane),
+    planes: planes.map(id => ({ ...plane(id), label: planeName(id) })),
     area: learnerArea(lesson),
     palette: [
       ...(supports > 0 ? [{ type: "support" as const, max: supports }] : []),
@@ -74,7 +141,7 @@ export function mechanismBuilderTask(lesson: Pick<MechanismLesson, "design" | "b
     maxJoints,
     driver: { speed: numberChoice(builder.speed) },
     run: { turns },
-  } satisfies MechanismBuilderTask;
+  };
 }
 
 const plane = (id: string): WorkingPlane => ({
@@ -84,7 +151,7 @@ const plane = (id: string): WorkingPlane => ({
 
 const numberChoice = ({ min, max, step, def }: NumberChoice) => ({ default: def, min, max, step });
 
-/** What the author builds with: everything, on an area around the design. */
+/** The author's builder: it allows everything, on an area around the design. */
 export function authorMechanismTask(design: MechanismDesign): MechanismBuilderTask {
   const spots = mechanismSpots([design]);
   const [x0, x1] = span(spots.length > 0 ? spots.map(([x]) => x) : [0.25], 0.3, 10, 1);
@@ -189,17 +256,21 @@ let ownRegistry: EngineRegistry | undefined;
  * How a mechanism of that builder goes together and moves. The draft check asks again after every
  * edit, mostly for designs that haven't changed, so the answers are kept; callers only read them.
  */
-export function cachedMechanismAnalysis(
+export const cachedMechanismAnalysis = (
+  ...mechanism: Parameters<typeof cachedMechanismAnalysisSteps>
+): MechanismAnalysis => finish(cachedMechanismAnalysisSteps(...mechanism));
+
+export function* cachedMechanismAnalysisSteps(
   design: MechanismDesign,
   task: MechanismBuilderTask,
   registry?: EngineRegistry,
-): MechanismAnalysis {
+): Steps<MechanismAnalysis> {
   const key = JSON.stringify([design, task]);
   const known = analyses.get(key);
   if (known) return known;
   ownRegistry ??= createEngineRegistry();
   const context = { pack: mechanismEditorPack(task), registry: registry ?? ownRegistry };
-  const analysis = analyseMechanism(context, design, task, offerOf(task));
+  const analysis = yield* analyseMechanismSteps(context, design, task, offerOf(task));
   const [oldest] = analyses.keys();
   if (analyses.size >= keptAnalyses && oldest !== undefined) analyses.delete(oldest);
   analyses.set(key, analysis);

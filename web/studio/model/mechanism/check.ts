@@ -1,6 +1,9 @@
 import { mechanismEditProblems } from "../../../../core/src/builders/mechanism/edits.ts";
 import type { MechanismMetrics } from "../../../../core/src/builders/mechanism/metrics.ts";
-import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
+import {
+  mechanismLimits,
+  mechanismOperations,
+} from "../../../../core/src/builders/mechanism/offer.ts";
 import { validateMechanismDesign } from "../../../../core/src/builders/mechanism/validate.ts";
 import type {
   MechanismBuilderTask,
@@ -8,8 +11,8 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonExpression } from "../../../../core/src/lesson/lessonExpression.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
-import { messageOf } from "../../../../core/src/protocol/error.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import { type ParameterValues, parameterDefaults } from "../../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
@@ -18,6 +21,7 @@ import {
   type BuilderChallengeDraft,
   checkTunedValues,
   checkWithin,
+  lackingOperation,
   lessonSubject,
 } from "../builtLesson.ts";
 import type { DraftCheck } from "../check.ts";
@@ -25,51 +29,51 @@ import { checkConditions } from "../conditionCheck.ts";
 import { draftLimits, type StudioDraft } from "../draft.ts";
 import { conditionsToExpression, conditionToExpression } from "../goals.ts";
 import type { CompileProblem } from "../issues.ts";
-import { errorText } from "../runs.ts";
+import { runFailure } from "../runs.ts";
 import { isRange, settingRange } from "../subject.ts";
-import { cachedMechanismAnalysis, offerOf } from "./builder.ts";
+import { cachedMechanismAnalysisSteps, offerOf } from "./builder.ts";
 import { emptyMechanism, type MechanismBuilderSettings, type MechanismLesson } from "./lesson.ts";
 import { mechanismMetricTable } from "./metrics.ts";
 import { mechanismSubject } from "./subject.ts";
 
-export function checkMechanism({ kin: lesson }: StudioDraft, check: DraftCheck): void {
+export function* checkMechanism({ kin: lesson }: StudioDraft, check: DraftCheck): Steps<void> {
   if (!lesson) return;
   checkTunedValues(mechanismSubject(lesson), check);
   const { pack } = check;
-  if (pack?.mechanism && !check.hasErrors("design")) checkAssembly(lesson, pack, check);
+  if (pack?.mechanism && !check.hasErrors("design")) yield* checkAssembly(lesson, pack, check);
   const task = check.compiled.lesson.mechanismBuilder;
   if (!task) return;
   const places = check.issues.length;
   checkBuilderSettings(lesson.builder, check);
-  // what doesn't fit a broken builder says nothing about the design
-  if (check.issues.length === places) checkChallenges(lesson.builder, task, check);
+  // a builder with faults would refuse good solutions, so they are tried only without faults
+  if (check.issues.length === places) yield* checkChallenges(lesson.builder, task, check);
 }
 
 const mostCorners = 6; // parameters, each at both ends
 let lastTrials: { key: string; fault: CompileProblem | null } | undefined;
 
 /** The engine must put the mechanism together wherever the learner's sliders stand. */
-function checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftCheck): void {
+function* checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftCheck): Steps<void> {
   // most edits leave the mechanism as it was
   const key = JSON.stringify([pack.mechanism, pack.experiment.parameters]);
   if (lastTrials?.key !== key) {
-    lastTrials = { key, fault: assemblyFault(lesson, pack, check.registry) };
+    lastTrials = { key, fault: yield* assemblyFault(lesson, pack, check.registry) };
   }
   const { fault } = lastTrials;
   if (fault) check.error(fault.code, fault.where, fault.vars);
 }
 
-function assemblyFault(
+function* assemblyFault(
   lesson: MechanismLesson,
   pack: LessonPack,
   registry: EngineRegistry,
-): CompileProblem | null {
+): Steps<CompileProblem | null> {
   const refusal = (values: ParameterValues): string | null => {
     try {
       new RunSession(pack, registry, values).start();
       return null;
     } catch (thrown) {
-      return messageOf(thrown);
+      return runFailure(thrown);
     }
   };
   const defaults = parameterDefaults(pack);
@@ -97,6 +101,7 @@ function assemblyFault(
       settingRange(setting)[(n >> j) & 1]!,
     ]);
     const detail = refusal({ ...defaults, ...Object.fromEntries(ends) });
+    yield;
     if (detail === null) continue;
     const values = ends.map(([id, end]) => `${id} = ${end}`).join(", ");
     return {
@@ -129,36 +134,38 @@ function checkBuilderSettings(builder: MechanismBuilderSettings, check: DraftChe
   }
 }
 
-function checkChallenges(
+function* checkChallenges(
   { challenges }: MechanismBuilderSettings,
   task: MechanismBuilderTask,
   check: DraftCheck,
-): void {
+): Steps<void> {
   const offer = offerOf(task);
   const { initial = null } = task;
   const fault = (design: MechanismDesign) => {
     const [issue] = validateMechanismDesign(design, task, offer);
     return issue && (issue.detail ?? issue.code);
   };
-  const figures = (design: MechanismDesign) =>
-    cachedMechanismAnalysis(design, task, check.registry).metrics;
+  function* figures(design: MechanismDesign): Steps<MechanismMetrics> {
+    return (yield* cachedMechanismAnalysisSteps(design, task, check.registry)).metrics;
+  }
 
   const start = initial ?? emptyMechanism(task.planes[0]?.id ?? "");
   const detail = fault(start);
   if (detail !== undefined) {
     check.error("kin_start_invalid", { section: "editor", field: "start" }, { detail });
   }
-  const before = detail === undefined ? figures(start) : null;
+  const before = detail === undefined ? yield* figures(start) : null;
 
-  challenges.forEach((challenge, index) => {
+  for (const [index, challenge] of challenges.entries()) {
+    yield;
     const { id, title, conditions, solution, raw } = challenge;
     checkChallengeConditions(challenge, index, check);
     let values: MechanismMetrics | null = null;
     let error = fault(solution) ?? null;
     try {
-      if (error === null) values = figures(solution);
+      if (error === null) values = yield* figures(solution);
     } catch (thrown) {
-      error = errorText(thrown);
+      error = runFailure(thrown);
     }
     const failed = conditions.flatMap((condition, k) =>
       holds(conditionToExpression(condition), values) ? [] : [k],
@@ -167,9 +174,13 @@ function checkChallenges(
     const met = raw ?? conditionsToExpression(conditions);
     const solved = holds(met, values);
     const startMeets = holds(met, before);
-    const result = { id, title, solved, editProblems, error, startMeets, failed, values };
+    const { operations = mechanismOperations } = task;
+    const lacks = lackingOperation(editProblems, mechanismOperations, operation =>
+      mechanismEditProblems(initial, solution, { ...task, operations: [...operations, operation] }),
+    );
+    const result = { id, title, solved, editProblems, lacks, error, startMeets, failed, values };
     addChallengeCheck(result, index, "kin_solution_invalid", check);
-  });
+  }
 }
 
 function holds(met: LessonExpression, metrics: MechanismMetrics | null): boolean {

@@ -4,6 +4,7 @@ import { groundId } from "../../../../core/src/builders/mechanism/validate.ts";
 import type { Bindable, ParamRef } from "../../../../core/src/documents/common.ts";
 import type { MechanismDocument } from "../../../../core/src/documents/mechanism.ts";
 import type { MechanismBuilderTask } from "../../../../core/src/lesson/builderTasks.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
   boundNumbers,
   compileBuiltExperiment,
@@ -17,13 +18,18 @@ import type { CompiledKind, LessonCompiler } from "../kinds.ts";
 import {
   authorMechanismTask,
   cachedMechanismAnalysis,
-  mechanismBuilderTask,
+  cachedMechanismAnalysisSteps,
+  learnersWorkshop,
   offerOf,
-  planeName,
 } from "./builder.ts";
 import type { MechanismLesson } from "./lesson.ts";
 import { mechanismLessonScene } from "./scene.ts";
 import { mechanismSubject, mechanismTunables } from "./subject.ts";
+
+/** Lets the mechanism make a turn, for a picture that shows all of it. */
+export function* prepareMechanism({ kin }: StudioDraft): Steps<void> {
+  if (kin) yield* cachedMechanismAnalysisSteps(kin.design, authorMechanismTask(kin.design));
+}
 
 export function compileMechanism(
   { kin: lesson }: StudioDraft,
@@ -100,7 +106,7 @@ function halfOf(length: ParamRef | undefined): ParamRef | undefined {
 function compileBuilder(lesson: MechanismLesson, compiler: LessonCompiler): MechanismBuilderTask {
   const { builder } = lesson;
   const { texts, report } = compiler;
-  const task: MechanismBuilderTask = builder.workshop ?? mechanismBuilderTask(lesson);
+  const task = learnersWorkshop(lesson);
   const { operations = mechanismOperations } = task;
   reportBuilder({ operations, challenges: builder.challenges }, compiler);
   if (task.palette.length === 0) report("kin_no_parts", { section: "editor", field: "palette" });
@@ -109,14 +115,10 @@ function compileBuilder(lesson: MechanismLesson, compiler: LessonCompiler): Mech
   }
   const { planes, ...rest } = task;
   const where = { section: "editor", field: "planes" } as const;
-  const named =
-    builder.workshop?.planes.map(({ label, ...plane }) => {
-      const labelKey = texts.optional(`bld.plane.${plane.id}`, label, where);
-      return { ...plane, ...(labelKey ? { labelKey } : {}) };
-    }) ??
-    planes.map(({ id, frame }) => {
-      return { id, frame, labelKey: texts.add(`bld.plane.${id}`, {}, where, planeName(id)) };
-    });
+  const named = planes.map(({ label, ...plane }) => {
+    const labelKey = texts.optional(`bld.plane.${plane.id}`, label, where);
+    return { ...plane, ...(labelKey ? { labelKey } : {}) };
+  });
   const challenges = builder.challenges.map((challenge, index) => {
     const { conditions, solution, raw } = challenge;
     if (conditions.length === 0 && raw === undefined) {

@@ -1,16 +1,26 @@
 import { mechanismOperations } from "../../../../core/src/builders/mechanism/offer.ts";
-import { boundNumbers, lessonSubject } from "../builtLesson.ts";
+import {
+  boundNumbers,
+  freeNumbers,
+  lessonSubject,
+  numberOfParam,
+  type TunableValue,
+  withNoteParams,
+} from "../builtLesson.ts";
+import type { ValueSetting } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
+import { halfAsMuchAgain, halfToTwice, newSlider } from "../offeredNumbers.ts";
 import * as shape from "../storedShapes.ts";
 import { mechanismDeterminism, mechanismPlanes } from "./builder.ts";
 import { checkMechanism } from "./check.ts";
-import { compileMechanism } from "./compile.ts";
-import { type MechanismLesson, newMechanismLesson } from "./lesson.ts";
+import { compileMechanism, prepareMechanism } from "./compile.ts";
+import { type MechanismLesson, type MechanismTarget, newMechanismLesson } from "./lesson.ts";
 import { openMechanism } from "./open.ts";
 import { mechanismSubject, mechanismTunables } from "./subject.ts";
 
 const { boolean, list, nullable, number, object, oneOf, record, text } = shape;
 
+const partType = oneOf("support", "link", "slider");
 const point = record({ part: text, point: text });
 const design = record({
   version: oneOf(1),
@@ -19,7 +29,7 @@ const design = record({
     record(
       {
         id: text,
-        type: oneOf("support", "link", "slider"),
+        type: partType,
         x: number,
         y: number,
         angleDeg: number,
@@ -74,14 +84,14 @@ const storedLesson = record(
         workshop: record({
           planes: list(plane),
           area: object,
-          palette: list(record({ type: text, max: number })),
+          palette: list(record({ type: partType, max: number })),
           joints: list(text),
         }),
         examples: list(record({ id: shape.id, title: shape.bilingualText, design })),
       },
     ),
   },
-  { frame },
+  { frame, noteParams: list(shape.tunedParam) },
 );
 
 /** The scene follows the parameters by itself, but not what only the author can change. */
@@ -99,6 +109,16 @@ function shownParts(lesson: MechanismLesson): unknown {
   };
 }
 
+function newSetting({ target, value, bounds }: TunableValue<MechanismTarget>): ValueSetting {
+  const { obj, field } = target;
+  const [lowest, highest] = bounds;
+  if (field === "start") return newSlider(0, 360);
+  if (field === "speed" && value === 0) return newSlider(-90, 90);
+  const { min, max } =
+    obj === "support" ? { min: value - 0.1, max: value + 0.1 } : halfToTwice(value);
+  return newSlider(Math.max(lowest, min), Math.min(highest, max));
+}
+
 export const mechanismLessons: readonly LessonKindModel[] = [
   {
     kind: "kinematics",
@@ -110,9 +130,15 @@ export const mechanismLessons: readonly LessonKindModel[] = [
     create: () => ({ kin: newMechanismLesson() }),
     stored: { member: "kin", schema: storedLesson },
     subject: ({ kin }) => (kin ? lessonSubject(mechanismSubject(kin)) : null),
+    prepare: prepareMechanism,
     compile: compileMechanism,
     check: checkMechanism,
     open: openMechanism,
+    numberOf: ({ kin }, param) =>
+      kin ? numberOfParam(mechanismSubject(withNoteParams(kin)), param) : undefined,
+    freeValues: ({ kin }) =>
+      kin ? freeNumbers(kin.params, mechanismTunables(kin), newSetting) : [],
+    offeredValues: halfAsMuchAgain,
     usual: { angleDeg: 0, operations: mechanismOperations },
     shows: ({ kin }) => kin && shownParts(kin),
   },

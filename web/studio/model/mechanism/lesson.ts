@@ -17,6 +17,7 @@ export interface MechanismLesson extends BuiltLesson<MechanismTarget | TiedTarge
   /** Where an opened pack has its plane in the room, if not where the Studio would put it. */
   frame?: WorkingPlane["frame"];
   params: TunedParam<MechanismTarget>[];
+  noteParams?: TunedParam<MechanismTarget>[];
   measures: MechanismMeasure[];
   builder: MechanismBuilderSettings;
 }
@@ -35,7 +36,10 @@ export interface MechanismMeasure {
   label: BilingualText;
   /** Only where an opened pack has another than the key. */
   id?: string;
-  /** What an opened pack measures of a joint and the design doesn't offer. The key is then its id. */
+  /**
+   * A joint's measurement that an opened pack has and the design doesn't offer. The key is then
+   * its id.
+   */
   what?: Pick<Measurement, "quantity" | "unit"> & { joint: string };
 }
 
@@ -78,7 +82,7 @@ export interface NumberChoice {
   min: number;
   max: number;
   step: number;
-  /** What the learner starts with. */
+  /** The value of a new part. */
   def: number;
 }
 

@@ -1,5 +1,4 @@
 import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/labPack.ts";
-import { mechanismOperations } from "../../../../core/src/builders/mechanism/offer.ts";
 import { groundId } from "../../../../core/src/builders/mechanism/validate.ts";
 import type {
   JointEnd,
@@ -18,7 +17,7 @@ import { openChallengeTexts } from "../builtLesson.ts";
 import type { StudioDraft } from "../draft.ts";
 import { conditionsFromExpression } from "../goals.ts";
 import { Bindings, type OpenedPack } from "../openedPack.ts";
-import { mechanismBuilderTask, mechanismPlanes, planeName } from "./builder.ts";
+import { formWorkshop, mechanismPlanes, settingsOf } from "./builder.ts";
 import {
   type MechanismBuilderSettings,
   type MechanismLesson,
@@ -145,19 +144,8 @@ function openBuilder(
   design: MechanismDesign,
   opened: OpenedPack,
 ): MechanismBuilderSettings | null {
-  const usual = newMechanismLesson().builder;
   const { challenges: given = [], examples = [], initial, ...rest } = task;
-  const { planes, palette, joints, operations = mechanismOperations } = rest;
-  const { maxJoints, driver, run } = rest;
-  const part = (type: MechanismPart["type"]) => palette.find(entry => entry.type === type);
-  const count = (type: MechanismPart["type"]) => part(type)?.max ?? 0;
-  const numbers = ({ default: def, min, max, step = 1 }: (typeof driver & object)["speed"]) => ({
-    min,
-    max,
-    step,
-    def,
-  });
-  const length = part("link")?.length;
+  const { planes } = rest;
   const challenges: MechanismBuilderSettings["challenges"] = [];
   for (const challenge of given) {
     const { check, solution } = challenge;
@@ -173,16 +161,7 @@ function openBuilder(
   }
   const settings: MechanismBuilderSettings = {
     on: true,
-    supports: count("support"),
-    links: count("link"),
-    sliders: count("slider"),
-    length: length ? numbers(length) : usual.length,
-    joints: [...joints],
-    operations: [...operations],
-    planes: planes.map(({ id }) => id),
-    speed: driver ? numbers(driver.speed) : usual.speed,
-    turns: run?.turns ?? usual.turns,
-    maxJoints: maxJoints ?? usual.maxJoints,
+    ...settingsOf(task),
     start: initial ? structuredClone(initial) : null,
     challenges,
   };
@@ -197,11 +176,7 @@ function openBuilder(
     ...plane,
     label: opened.texts(labelKey),
   }));
-  const own = mechanismBuilderTask({ design, builder: settings });
-  const usually = {
-    ...own,
-    planes: own.planes.map(({ id, frame }) => ({ id, frame, label: planeName(id) })),
-  };
   const workshop = structuredClone({ ...rest, planes: named });
-  return sameValue(workshop, usually) ? settings : { ...settings, planes: [], workshop };
+  const usually = formWorkshop({ design, builder: settings });
+  return sameValue(workshop, usually) ? settings : { ...settings, workshop };
 }

@@ -34,7 +34,7 @@ import {
   frontView,
   surface,
   topView,
-} from "../../../tools/design/scenes.ts";
+} from "../../../tools/stage/scenes.ts";
 import { boundNumbers } from "../builtLesson.ts";
 import { packScene } from "../packScene.ts";
 import { type AdjustableValue, settingRange } from "../subject.ts";
@@ -208,7 +208,7 @@ function growthOf(lesson: MechanismLesson, adjustables: readonly AdjustableValue
   return adjustables.reduce((sum, { id, value, setting }) => {
     const tunable = tunables.find(candidate => candidate.id === id);
     if (tunable?.target.obj !== "link" && tunable?.target.obj !== "support") return sum;
-    // what is typed while a lesson is edited may be any number
+    // while a lesson is edited, a typed value may be any number
     const [lowest, highest] = tunable.bounds;
     const possible = settingRange(setting).filter(end => end >= lowest && end <= highest);
     return sum + Math.max(0, ...possible.map(end => Math.abs(end - value)));

@@ -1,3 +1,4 @@
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
 import { compileSlope, slopeSubject } from "./compile.ts";
@@ -47,7 +48,8 @@ export const slopeLessons: readonly LessonKindModel[] = [
     stored: { member: "mech", schema: storedSetup },
     subject: slopeSubject,
     compile: compileSlope,
-    check({ mech: setup }, check) {
+    // biome-ignore lint/correctness/useYield: nothing here takes long
+    *check({ mech: setup }, check) {
       if (!setup) return;
       const { frictionMode, q, stopAtDistance, stopWhenStopped } = setup;
       if (frictionMode === "separate" && q.kinetic_friction.value > q.static_friction.value) {
@@ -57,6 +59,7 @@ export const slopeLessons: readonly LessonKindModel[] = [
         check.advice("mech_no_stop", { section: "setup", field: "stop" });
       }
     },
+    numberOf: ({ mech }, param) => (mech ? entryOf(mech.q, param)?.value : undefined),
     open: openSlope,
     shows: ({ mech }) => mech && [mech.length, mech.block],
   },

@@ -98,7 +98,7 @@ export function openSlope(opened: OpenedPack): Pick<StudioDraft, "mech"> | null 
   return { mech: Object.keys(words).length > 0 ? { ...mech, words } : mech };
 }
 
-/** What the pack calls by other than the standard names. */
+/** The pack's names that differ from the standard ones. */
 function wordsOf(opened: OpenedPack, surface: SceneBody, block: SceneBody) {
   const { experiment, lesson } = opened.pack;
   const keys = new Map([

@@ -34,15 +34,15 @@ export interface SlopeSetup {
   measures: SlopeMeasureId[];
   cases: DraftCase[];
   tolerance: CaseTolerance;
-  /** What the learner can take hold of on the stage. */
+  /** The handles that the learner gets on the stage. */
   tools: { tilt: boolean; dragStart: boolean };
-  /** What an opened pack's measurements are called by their ids, in its order, if not as usual. */
+  /** The ids of an opened pack's measurements, in its order, where they aren't the usual ones. */
   measureIds?: { [quantity in SlopeMeasureId]?: string };
   /** The order in which an opened pack lists what the learner sets, if not the usual one. */
   order?: SlopeQuantityId[];
   /** Where an opened pack lets the learner start, if not wherever the way fits. */
   startRange?: { min: number; max: number };
-  /** What an opened pack calls the things that have standard names here, by text key. */
+  /** An opened pack's own names for things that have standard names here, by text key. */
   words?: Record<string, BilingualText>;
 }
 
@@ -71,11 +71,11 @@ const quantityTable = {
   travel_distance: { unit: "m", allowed: [0.01, 20], value: 2, slider: [0.5, 2.5, 0.1] },
 } as const satisfies Record<string, QuantitySpec>;
 export type SlopeQuantityId = keyof typeof quantityTable;
-/** What can be set, in the order in which lessons show it. */
+/** The quantities that can be set, in the order in which lessons show them. */
 export const slopeQuantities = Object.keys(quantityTable) as readonly SlopeQuantityId[];
 export const slopeQuantitySpecs: Readonly<Record<SlopeQuantityId, QuantitySpec>> = quantityTable;
 
-/** What can be measured, with its unit. */
+/** The quantities that can be measured, with their units. */
 export const slopeMeasureUnits = {
   elapsed_time: "s",
   final_speed: "m/s",
@@ -89,7 +89,7 @@ export const slopeMeasures = Object.keys(slopeMeasureUnits) as readonly SlopeMea
 export const slopeLabel = (id: SlopeQuantityId | SlopeMeasureId): LabelPair =>
   studioTextPair(`mech_${id}`);
 
-/** What the lesson's texts call everything that has no field of its own, by text key. */
+/** The names of everything that has no text field of its own, by text key. */
 export const standardWords: ReadonlyMap<string, LabelPair> = new Map([
   ["body.surface", bilingual("Surface", "Поверхность")],
   ["body.block", bilingual("Block", "Брусок")],
@@ -165,7 +165,7 @@ export function adjustableSlopeQuantities(setup: SlopeSetup): SlopeQuantityId[] 
   return [...listed, ...usual.filter(id => !listed.includes(id))];
 }
 
-/** What is measured, by the ids of the experiment's measurements. */
+/** The chosen measurements, with their ids in the experiment. */
 export function slopeMeasurements({ measures, measureIds = {} }: SlopeSetup) {
   const given = Object.keys(measureIds) as SlopeMeasureId[];
   return [...new Set([...given, ...slopeMeasures])]
@@ -173,7 +173,7 @@ export function slopeMeasurements({ measures, measureIds = {} }: SlopeSetup) {
     .map(quantity => ({ id: measureIds[quantity] ?? quantity, quantity }));
 }
 
-/** What the pack's documents hold for a quantity, times a factor. */
+/** The quantity as the pack's documents have it, a number or a parameter, times a factor. */
 export function slopeValueOrParam({ q }: SlopeSetup, id: SlopeQuantityId, scale = 1): Bindable {
   if (!q[id].adjustable) return q[id].value * scale;
   return scale === 1 ? { $param: id } : { $param: id, scale };

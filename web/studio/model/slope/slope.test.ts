@@ -3,7 +3,8 @@ import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
 import { exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
 import { offer, type SlopeSetupOf, slopeDraft } from "../testing/slopeDrafts.ts";
-import { slopeCaseTitle, slopeQuantities, slopeQuantitySpecs } from "./setup.ts";
+import { addSlopeOption, setAdjustable, setSlopeControl } from "./adjusting.ts";
+import { newSlopeSetup, slopeCaseTitle, slopeQuantities, slopeQuantitySpecs } from "./setup.ts";
 
 test("an exported lesson opens as the same draft", () => {
   const draft = slopeDraft(setup => {
@@ -100,4 +101,22 @@ test("a case is named by what it sets, a known gravity by its planet", () => {
     "Angle of the slope: 30°, Gravity: Moon",
   );
   expect(slopeCaseTitle(mech!, { gravity: 5 }).ru).toContain("5 м/с²");
+});
+
+test("what learners can set begins with values that hold the author's own", () => {
+  const { mass, gravity, angle } = newSlopeSetup().q;
+  mass.value = 20;
+  setAdjustable(mass, true);
+  expect(mass).toMatchObject({ control: "slider", min: 0.1, max: 20 });
+
+  gravity.value = 3.71;
+  setSlopeControl("gravity", gravity, "switch");
+  expect(gravity.options.map(({ value }) => value)).toEqual([1.62, 9.80665]);
+  expect(gravity.value).toBe(1.62);
+
+  // nothing steeper than a slope may be
+  angle.value = 40;
+  setSlopeControl("angle", angle, "choice");
+  addSlopeOption("angle", angle);
+  expect(angle.options.map(({ value }) => value)).toEqual([40, 20, 10]);
 });

@@ -31,6 +31,9 @@ export function openDraft(bytes: Uint8Array): Extract<DraftOpenResult, { ok: tru
 }
 
 /** Makes what the lesson measures its expected results. */
-export function expectWhatIsMeasured(draft: StudioDraft): void {
-  expectMeasured(draft, checkDraft(draft, registry));
+export function expectWhatIsMeasured(
+  draft: StudioDraft,
+  files?: ReadonlyMap<string, PackFile>,
+): void {
+  expectMeasured(draft, checkDraft(draft, registry, files));
 }

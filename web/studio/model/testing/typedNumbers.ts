@@ -14,7 +14,7 @@ export function typeExtremes(draft: StudioDraft, subject: object): void {
       if (typeof value === "object" && value !== null) {
         typeInto(value as Record<string, unknown>, field);
       }
-      // what isn't typed
+      // skips members that no form field sets
       if (typeof value !== "number" || ["version", "rel", "abs"].includes(name)) continue;
       for (const typed of [1e9, -0.5, 0]) {
         record[name] = typed;

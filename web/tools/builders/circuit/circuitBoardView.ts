@@ -10,6 +10,7 @@ import type {
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import sheet from "../../../styles/circuitBuilder.css?url";
 import {
   type BoardEvent,
   type BoardTarget,
@@ -21,19 +22,24 @@ import { drawEach } from "../../boards/drawEach.ts";
 import type { ViewRect } from "../../boards/viewRect.ts";
 import { stillFlowsPreferred } from "../../stage/stillFlows.ts";
 import { svgEl } from "../../texts/svg.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type CircuitEditModel, samePort } from "./circuitEditModel.ts";
 import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
 import { extents, linesOf, type PlacedWords, placeWords } from "./circuitLabels.ts";
 import { partSymbol } from "./circuitSymbols.ts";
 
+await styleSheet(sheet);
+
 type BoardPoint = readonly [x: number, y: number];
 
 export interface CircuitBoardHooks {
   label(part: CircuitPart): { name: string; value: string };
-  /** What a run says of a part, the most important line first: a small board has room for no more. */
+  /**
+   * Returns a part's results, the most important line first: a small board has room for no more.
+   */
   resultLines(part: CircuitPart, reading: CircuitReading): string[];
-  /** What to do on a board without any part. */
+  /** Returns the advice shown on a board without any part. */
   emptyText?(): string;
   lowGraphics(): boolean;
   /** A wire is begun at a terminal or led to it. */
@@ -44,7 +50,7 @@ export interface CircuitBoardHooks {
   onDrop(id: string): void;
 }
 
-/** What the board shows of a run, as long as the circuit stays the one that ran. */
+/** The results of a run, shown as long as the circuit stays the one that ran. */
 export interface CircuitRun {
   compiled: Pick<CircuitCompileResult, "used">;
   readings: ReadonlyMap<string, CircuitReading>;
@@ -73,6 +79,7 @@ export class CircuitBoardView extends BoardView {
   readonly model: CircuitEditModel;
   private readonly hooks: CircuitBoardHooks;
   private run: CircuitRun | null = null;
+  private faults: ReadonlySet<string> = new Set();
   private dots: Dots[] = [];
   /** The part under the pointer, off the grid, and where it was taken hold of. */
   private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
@@ -88,9 +95,14 @@ export class CircuitBoardView extends BoardView {
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
-  constructor(container: HTMLElement, model: CircuitEditModel, hooks: CircuitBoardHooks) {
+  constructor(
+    container: HTMLElement,
+    model: CircuitEditModel,
+    hooks: CircuitBoardHooks,
+    id = "editorSvg",
+  ) {
     super(container, {
-      id: "editorSvg",
+      id,
       label: "circuit editor",
       layers: ["diagram", "flows", "terminals"],
       board: () => [model.builder.board.width, model.builder.board.height],
@@ -145,7 +157,7 @@ export class CircuitBoardView extends BoardView {
     this.show(view);
   }
 
-  // What is drawn
+  // Drawing
 
   /** The parts as they are seen: one that is being dragged is where the pointer has it. */
   private get parts(): readonly CircuitPart[] {
@@ -162,6 +174,13 @@ export class CircuitBoardView extends BoardView {
     this.drawSoon();
   }
 
+  /** Marks the parts and wires that keep the circuit from running. */
+  setFaults(ids: readonly string[]): void {
+    if ([...this.faults].join() === ids.join()) return;
+    this.faults = new Set(ids);
+    this.drawSoon();
+  }
+
   /** Currents stand still as arrows. */
   still(): boolean {
     return this.hooks.lowGraphics() || stillFlowsPreferred();
@@ -173,11 +192,11 @@ export class CircuitBoardView extends BoardView {
     this.draw();
   }
 
-  /** The page's layout is left unasked. */
+  /** Runs at every step of a drag, so it doesn't measure the page. */
   protected override draw(): void {
     const scale = this.measured;
     const growth = clamp(scale / usualScale, 1, 1.4);
-    const px = growth / scale; // what a line or a letter counts as a pixel, in board units
+    const px = growth / scale; // the size of a pixel in board units, for lines and letters
     this.scale = scale;
     this.root.style.setProperty("--line-scale", growth.toFixed(2));
     const [width, height] = this.boardSize;
@@ -212,14 +231,18 @@ export class CircuitBoardView extends BoardView {
     const chosen = selected?.kind === "wire" && selected.id === id;
     return svg`
       <line class="wire-hit" data-kind="wire" data-id=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />
-      <line class=${chosen ? "wire selected" : "wire"} data-wire=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`;
+      <line class=${this.marked("wire", id, chosen)} data-wire=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`;
+  }
+
+  private marked(base: string, id: string, selected: boolean): string {
+    return `${base}${this.faults.has(id) ? " issue" : ""}${selected ? " selected" : ""}`;
   }
 
   private drawPart({ id, type, x, y, rot, closed }: CircuitPart) {
     const { selected } = this.model;
     const chosen = selected?.kind === "part" && selected.id === id;
     const { top, bottom } = extents[type];
-    return svg`<g class="part part-${type}${chosen ? " selected" : ""}" data-part-id=${id}
+    return svg`<g class=${this.marked(`part part-${type}`, id, chosen)} data-part-id=${id}
         data-kind="part" data-id=${id} transform="translate(${x} ${y}) rotate(${rot})">
       <rect class="part-hit" x="-1" y=${-top} width="2" height=${top + bottom} rx=".25" />
       ${partSymbol(type, closed === true)}
@@ -227,8 +250,8 @@ export class CircuitBoardView extends BoardView {
   }
 
   /**
-   * What each part is, and what the run says of it. While a part is dragged, the words at the others
-   * stay where they are.
+   * Draws the parts' names and results. While a part is dragged, the words at the others stay where
+   * they are.
    */
   private drawWords(wires: readonly (readonly [BoardPoint, BoardPoint])[], px: number) {
     const { parts, carried, model } = this;
@@ -383,8 +406,8 @@ export class CircuitBoardView extends BoardView {
   }
 
   /**
-   * What a pointer means. Parts and terminals lie close together, so it goes by distance: the ends
-   * of a part are its terminals, and its middle is the part.
+   * Finds the thing that a pointer means. Parts and terminals lie close together, so it goes by
+   * distance: the ends of a part are its terminals, and its middle is the part.
    */
   override pick(event: BoardEvent): BoardTarget {
     const [x, y] = this.toBoard(event.clientX, event.clientY);
@@ -507,6 +530,12 @@ export class CircuitBoardView extends BoardView {
       this.follow([x, y]);
       return;
     }
+    if (!model.dragging) {
+      // another edit has put the part down
+      this.carried = null;
+      this.render();
+      return;
+    }
     const [width, height] = this.boardSize;
     const [gripX, gripY] = carried.grip;
     carried.x = clamp(x + gripX, 0, width);
@@ -556,6 +585,7 @@ export class CircuitBoardView extends BoardView {
       model.pending = null;
       // a switch that is chosen already is worked like a real one
       if (again && model.part(id)?.type === "switch") model.toggleSwitch(id);
+      else if (kind === "part") model.pick(id);
       else model.select({ kind, id });
     } else if (model.placing) {
       hooks.onPlace(...this.toBoard(event.clientX, event.clientY));
@@ -583,7 +613,7 @@ const lengthOf = ([ax, ay]: BoardPoint, [bx, by]: BoardPoint) => Math.hypot(bx -
 
 const placeOf = (part: { x: number; y: number } | undefined) => part && { x: part.x, y: part.y };
 
-/** The board wrote the target's members itself, from a port. */
+/** The target was made from a port, so its members are of the right type. */
 const portOf = ({ part = "", port = "" }: BoardTarget) => ({ part, port }) as CircuitPortRef;
 
 function flowArrow({ id, a2d, b2d }: CircuitFlow): SVGGElement {

@@ -71,21 +71,45 @@ describe("the edit model", () => {
   });
 
   test("joins a part to each place that it was put on by one wire, without a loop", () => {
-    const edited = model(resistor("r1", 3, 2), resistor("r2", 3, 2), resistor("r3", 8, 5));
-    expect(edited.joinTouching("r2")).toEqual(["w1", "w2"]);
+    const upright = { ...resistor("r3", 8, 5), rot: 90 as const };
+    const edited = model(resistor("r1", 3, 2), resistor("r2", 5, 2), upright);
+    expect(edited.joinTouching("r2")).toEqual(["w1"]);
     edited.beginDrag();
-    edited.dragTo("r3", 5, 2);
+    edited.dragTo("r3", 4, 3);
     // its end lies on two terminals that are joined already
-    expect(edited.joinTouching("r3")).toEqual(["w3"]);
+    expect(edited.joinTouching("r3")).toEqual(["w2"]);
     edited.endDrag();
     edited.beginDrag();
-    edited.dragTo("r3", 5.5, 2);
-    edited.dragTo("r3", 5, 2);
+    edited.dragTo("r3", 4.5, 3);
+    edited.dragTo("r3", 4, 3);
     expect(edited.joinTouching("r3")).toEqual([]);
     expect(edited.endDrag()).toBe(false);
     edited.undo();
-    expect(wiresOf(edited)).toHaveLength(2);
+    expect(wiresOf(edited)).toHaveLength(1);
     expect(edited.part("r3")).toMatchObject({ x: 8, y: 5 });
+    // a part that only covers another is joined by neither end
+    edited.movePart("r2", 3, 2);
+    expect(edited.touching("r2")).toEqual([]);
+  });
+
+  test("a part that is turned in the middle of a drag stays in the learner's hand", () => {
+    const edited = model(resistor("r1", 3, 2));
+    edited.beginDrag();
+    edited.dragTo("r1", 5, 4);
+    edited.rotate("r1");
+    edited.dragTo("r1", 8, 5);
+    expect(edited.endDrag()).toBe(true);
+    expect(edited.part("r1")).toMatchObject({ x: 8, y: 5, rot: 90 });
+    edited.undo();
+    expect(edited.part("r1")).toMatchObject({ x: 3, y: 2, rot: 0 });
+  });
+
+  test("an edit that changes nothing is no step and takes nothing away", () => {
+    const edited = model(resistor("r1", 3, 2));
+    edited.setValue("r1", 30);
+    edited.undo();
+    expect(edited.setValue("r1", edited.part("r1")!.value!)).toBe(true);
+    expect([edited.canUndo, edited.canRedo]).toEqual([false, true]);
   });
 
   test("starts with the lesson's own circuit when the saved one doesn't fit", () => {

@@ -20,10 +20,9 @@ import type {
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
-import { byId } from "../../../page/dom.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
-
-import { AtRest } from "../../editing/atRest.ts";
 import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
 import type {
   EditorAutomation,
@@ -31,8 +30,11 @@ import type {
   LessonEditor,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { EditorPlaces } from "../../editing/places.ts";
+import { SceneFollower } from "../../editing/sceneFollower.ts";
 import { StatusLine } from "../../editing/statusLine.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
+import type { View3D } from "../../stage/view3d.ts";
 import { errorText } from "../../texts/refusals.ts";
 import { placeOf } from "../boardPlace.ts";
 import { judgeByMetrics } from "../judging.ts";
@@ -44,14 +46,12 @@ import { circuitScene } from "./circuitScene.ts";
 import { CircuitTexts, readingTexts } from "./circuitTexts.ts";
 import { CircuitTools } from "./circuitTools.ts";
 
-/** What the last run has shown; it holds as long as the circuit stays the one that ran. */
+/** The results of the last run; they hold as long as the circuit stays the one that ran. */
 interface Outcome {
   session: RunSession;
   readings: ReadonlyMap<string, CircuitReading>;
   metrics: CircuitMetrics;
 }
-
-const rest3d = 120; // ms that the design rests before the 3D view follows
 
 /** The editor of the lessons in which the learner builds a circuit. */
 export class CircuitBuilderHost implements LessonEditor {
@@ -74,31 +74,36 @@ export class CircuitBuilderHost implements LessonEditor {
   private readonly line: StatusLine;
   /** Counts what was shown for a press on Start: results and refusals. */
   private outcomes = 0;
-  /** The 3D view follows once the learner's hand rests. */
-  private readonly scene = new AtRest(() => {
-    this.show3d(true).catch((error: unknown) => {
-      console.error("the circuit could not be drawn in 3D:", error);
-    });
-  }, rest3d);
-  private loads3d = 0;
+  private readonly scene = new SceneFollower(
+    () => this.context.host.view(),
+    () => {
+      const { model, builder, outcome } = this;
+      const readings = answersHidden() ? null : outcome?.readings;
+      return { scene: circuitScene(model.design, builder, readings ?? null) };
+    },
+    view => this.showFlows(view),
+  );
 
-  constructor(context: EditorContext) {
+  constructor(
+    context: EditorContext,
+    private readonly places = new EditorPlaces(),
+  ) {
     const { pack, features, host, saved } = context;
     const builder = pack.lesson?.builder;
     if (!builder) throw new Error("the lesson has no circuit to build");
     this.context = context;
     this.builder = builder;
     const palette = circuitPalette(builder, features);
-    // whatever the project holds, the model checks it
+    // a saved design that doesn't fit the lesson is refused by the model
     this.model = new CircuitEditModel(builder, palette, saved?.design as CircuitDesign | undefined);
     this.challenges = { ...saved?.challenges };
-    this.line = new StatusLine((text, error) => host.status(text, error));
+    this.line = new StatusLine((...said) => host.status(...said));
     this.texts = new CircuitTexts(pack, host.lang, this.model);
-    this.panel = new CircuitPanel(this.model, this.texts);
+    this.panel = new CircuitPanel(this.model, this.texts, places);
     this.compiled = this.compile();
     this.model.onChange(designChanged => {
       if (!this.model.placing && !this.model.pending) this.line.settle("hint");
-      // on a phone the line takes its place from the card of the part
+      // on a phone the status line covers the part's card
       if (!designChanged && this.model.selected?.kind === "part") this.line.settle("note");
       if (!designChanged) this.refresh();
       else if (!this.model.dragging) this.changed();
@@ -113,6 +118,11 @@ export class CircuitBuilderHost implements LessonEditor {
     return this.outcome !== null;
   }
 
+  /** The figures of the circuit that ran last, as long as it is still the same. */
+  get metrics(): CircuitMetrics | null {
+    return this.outcome?.metrics ?? null;
+  }
+
   get restoreRejected(): string | undefined {
     if (!this.model.restoreRejected) return undefined;
     return this.texts.text("iss_invalid_design", { detail: "saved drawing" });
@@ -125,25 +135,31 @@ export class CircuitBuilderHost implements LessonEditor {
   // On the page
 
   mount(): void {
-    const { texts, model, context } = this;
-    const area = byId("editor");
+    const { texts, model, context, places } = this;
+    const area = places.element("editor");
     area.replaceChildren();
-    this.editor = new CircuitBoardView(area, model, {
-      label: part => ({ name: texts.labelOf(part.id), value: texts.valueText(part) }),
-      resultLines: (part, reading) => {
-        const { current, voltage, power } = readingTexts(part, reading);
-        if (part.type === "switch") return [part.closed ? current : voltage];
-        return [current, voltage, power];
+    this.editor = new CircuitBoardView(
+      area,
+      model,
+      {
+        label: part => ({ name: texts.labelOf(part.id), value: texts.valueText(part) }),
+        resultLines: (part, reading) => {
+          const { current, voltage, power } = readingTexts(part, reading);
+          if (part.type === "switch") return [part.closed ? current : voltage];
+          return [current, voltage, power];
+        },
+        emptyText: () => texts.text("bld_empty"),
+        lowGraphics: () => context.host.low?.() ?? false,
+        onTapPort: port => this.tapPort(port),
+        onPlace: (x, y) => this.place(x, y),
+        onDrop: id => this.joined(model.joinTouching(id)),
       },
-      emptyText: () => texts.text("bld_empty"),
-      lowGraphics: () => context.host.low?.() ?? false,
-      onTapPort: port => this.tapPort(port),
-      onPlace: (x, y) => this.place(x, y),
-      onDrop: id => this.joined(model.joinTouching(id)),
-    });
+      places.id("editorSvg"),
+    );
     this.editor.describe = ({ kind, id = "", part = "", port = "" }) =>
       kind === "port" ? texts.portName({ part, port } as CircuitPortRef) : this.describe(id);
-    this.tools = new CircuitTools(byId("editorBar"), model, this.editor, texts, {
+    this.tools = new CircuitTools(places.element("editorBar"), model, this.editor, texts, {
+      id: places.id,
       choose: type => this.choose(type),
       place: (x, y) => this.place(x, y),
     });
@@ -160,15 +176,16 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   unmount(): void {
-    // what is in the air is put down where it is
+    // ends a drag under way; the part stays where it is
     this.model.endDrag();
     this.model.cancel();
-    this.scene.cancel();
-    this.loads3d++;
+    this.scene.stop();
+    // the page forgets the run too
+    this.outcome = null;
     this.editor?.destroy();
     this.editor = undefined;
     this.tools = undefined;
-    render(nothing, byId("editorBar"));
+    render(nothing, this.places.element("editorBar"));
     this.panel.destroy();
   }
 
@@ -183,9 +200,12 @@ export class CircuitBuilderHost implements LessonEditor {
     this.tools?.render();
     const { compiled, attempted, outcome, challenges } = this;
     const told = ({ severity }: BuilderIssue) => attempted || severity !== "error";
+    const issues = compiled.issues.filter(told);
+    const faults = issues.filter(({ severity }) => severity === "error");
+    this.editor.setFaults(faults.flatMap(({ parts }) => parts));
     this.panel.render({
       challenges,
-      issues: compiled.issues.filter(told),
+      issues,
       readings: outcome?.readings ?? null,
     });
   }
@@ -195,21 +215,22 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
-  private hint(key: string, vars?: Record<string, string | number>): void {
-    this.line.say(this.texts.text(key, vars), "hint");
+  private hint(telling: () => string): void {
+    this.line.say(telling, "hint");
   }
 
   private complain(text: string): void {
     this.line.say(text, "refusal");
   }
 
-  // What the learner does
+  // The learner's actions
 
   private choose(type: CircuitPartType): void {
     const { texts, model } = this;
     const refusal = model.choosePalette(type);
     if (refusal) this.complain(this.fullText(type));
-    else if (model.placing) this.hint("bld_tapBoard", { part: texts.typeName(type) });
+    else if (model.placing)
+      this.hint(() => texts.text("bld_tapBoard", { part: texts.typeName(type) }));
     else this.line.settle("refusal");
   }
 
@@ -235,7 +256,7 @@ export class CircuitBuilderHost implements LessonEditor {
     const started = model.pending !== null;
     const { wire, refusal } = model.tapPort(port);
     if (wire) this.joined([wire]);
-    else if (!started) this.hint("bld_tapSecond");
+    else if (!started) this.hint(() => texts.text("bld_tapSecond"));
     else if (refusal === "same_port") this.say("bld_samePort");
     else this.complain(texts.text(refusal === "already_connected" ? "bld_already" : "bld_wireMax"));
   }
@@ -257,7 +278,10 @@ export class CircuitBuilderHost implements LessonEditor {
     return doEditKey(event, boardCommands(this.model));
   }
 
-  /** The design is another; if it is still the same circuit, what the run has shown holds. */
+  /**
+   * Called when the design has changed. If it is still the same circuit, the results of the run
+   * remain.
+   */
   private changed(): void {
     const { host } = this.context;
     const before = this.compiled;
@@ -276,7 +300,7 @@ export class CircuitBuilderHost implements LessonEditor {
       if (outcome) this.say("bld_edited");
     }
     this.refresh();
-    this.schedule3d();
+    this.follow3d();
     host.saveSoon();
   }
 
@@ -321,11 +345,16 @@ export class CircuitBuilderHost implements LessonEditor {
     const assisted = model.fromExample !== null;
     const met = judgeByMetrics(this.spec.challenges, this.challenges, metrics, assisted);
     const solved = met.map(({ titleKey }) => texts.ofPack(titleKey));
-    if (solved.length > 0) this.say("bld_challengeDone", { title: solved.join(", ") });
-    else this.say("bld_ok");
+    if (solved.length > 0) {
+      this.line.praise(
+        texts.text("bld_challengeDone", { title: joinNames(texts.language, solved) }),
+      );
+    } else {
+      this.say("bld_ok");
+    }
     this.showRun();
     this.refresh();
-    this.schedule3d();
+    this.follow3d();
     this.context.host.saveSoon();
     this.outcomes++;
   }
@@ -333,7 +362,7 @@ export class CircuitBuilderHost implements LessonEditor {
   clearRun(): void {
     this.outcome = null;
     this.showRun();
-    this.schedule3d();
+    this.follow3d();
     this.refresh();
   }
 
@@ -348,30 +377,23 @@ export class CircuitBuilderHost implements LessonEditor {
 
   // The 3D view
 
-  private schedule3d(): void {
-    if (this.editor) this.scene.soon();
-  }
-
   refresh3d(): Promise<void> {
     // also called when the graphics change, after which currents may move or stand still
     this.editor?.render();
-    return this.show3d(false);
+    return this.scene.draw();
   }
 
-  private async show3d(keepCamera: boolean): Promise<void> {
-    this.scene.cancel();
-    const view = this.context.host.view();
-    if (!view) return;
+  private follow3d(): void {
+    if (this.editor) this.scene.changed();
+  }
+
+  private showFlows(view: View3D): void {
     const { compiled, outcome, builder, model } = this;
-    const readings = outcome?.readings ?? null;
-    const scene = circuitScene(model.design, builder, readings);
-    const load = ++this.loads3d;
-    await view.load({ scene, files: new Map() }, [], [], { keepCamera });
-    if (load !== this.loads3d || !readings) return;
-    view.setFlows(circuitFlows(model.design, builder, compiled, readings));
+    if (!outcome || answersHidden()) return;
+    view.setFlows(circuitFlows(model.design, builder, compiled, outcome.readings));
   }
 
-  // What is kept and read
+  // Saved work, and reading for automation
 
   state() {
     return {
@@ -387,6 +409,7 @@ export class CircuitBuilderHost implements LessonEditor {
     return {
       ...this.state(),
       ...{ selected, pending, placing, canUndo, canRedo, fromExample, outcomes },
+      dragging: model.dragging,
       issues: compiled.issues,
       results: outcome && Object.fromEntries(outcome.readings),
       metrics: outcome?.metrics ?? null,

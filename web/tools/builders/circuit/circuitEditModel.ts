@@ -42,6 +42,11 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
   readonly builder: CircuitBuilderTask;
   readonly palette: readonly CircuitPaletteItem[];
   selected: CircuitSelection | null = null;
+  /**
+   * Counts the learner's taps on parts. After each, on the selected part too, the page turns to the
+   * part's card.
+   */
+  picks = 0;
   /** The terminal from which a wire is being drawn. */
   pending: CircuitPortRef | null = null;
   /** The type of part that the next tap on the board places. */
@@ -68,7 +73,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     return validateCircuitDesign(design, this.builder, this.palette)[0]?.detail ?? null;
   }
 
-  // What the design has
+  // Looking things up
 
   part(id: string): CircuitPart | undefined {
     return this.design.parts.find(part => part.id === id);
@@ -135,7 +140,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
       ...{ id, type, ...this.snap(x, y, 0), rot: 0 },
       ...(type === "switch" ? { closed: closedByDefault } : { value: value?.default ?? 0 }),
     };
-    // what the part touches may be joined to it in the same step
+    // with the same group, wires to the terminals that the part touches belong to this step
     if (!this.commit(({ parts }) => parts.push(part), { group: id })) {
       return { id: null, refusal: "board_edge" };
     }
@@ -172,11 +177,13 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   /** Turns a part by a quarter. */
   rotate(id: string): boolean {
-    const turn = (part: CircuitPart) => {
+    if (!this.part(id)) return false;
+    const turn = ({ parts }: CircuitDesign) => {
+      const part = parts.find(turned => turned.id === id)!;
       part.rot = ((part.rot + 90) % 360) as QuarterTurn;
       Object.assign(part, this.snap(part.x, part.y, part.rot));
     };
-    return this.change(id, turn, true);
+    return this.commitInDrag(turn, { keepExample: true });
   }
 
   setValue(id: string, value: number): boolean {
@@ -209,13 +216,6 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     });
     if (removed && this.pending) this.cancel();
     return removed;
-  }
-
-  clear(): boolean {
-    return this.commit(design => {
-      design.parts = [];
-      design.wires = [];
-    });
   }
 
   // Wiring
@@ -251,7 +251,8 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   /**
    * The terminals of other parts that lie on a part's own and aren't wired to them yet, one for each
-   * of its terminals at the most: more would close a loop of mere wires.
+   * of its terminals at the most: more would close a loop of mere wires. A part that lies under both
+   * ends is only covered, and joined by neither.
    */
   touching(id: string): [own: CircuitPortRef, other: CircuitPortRef][] {
     const part = this.part(id);
@@ -259,7 +260,14 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     const { parts, wires } = this.design;
     const name = ({ part, port }: CircuitPortRef) => `${part}.${port}`;
     const links = wires.map(({ a, b }) => [name(a), name(b)] as const);
-    const others = parts.filter(other => other.id !== id);
+    const ends = this.ports(part).map(({ port }) => circuitPortPosition(part, port));
+    const others = parts.filter(other => {
+      const places = this.ports(other).map(({ port }) => circuitPortPosition(other, port));
+      const covered = ends.every(([x, y]) =>
+        places.some(place => place[0] === x && place[1] === y),
+      );
+      return other.id !== id && !covered;
+    });
     const found: [CircuitPortRef, CircuitPortRef][] = [];
     for (const own of this.ports(part)) {
       const [x, y] = circuitPortPosition(part, own.port);
@@ -301,6 +309,12 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     this.selected = selection;
     this.placing = null;
     this.emit();
+  }
+
+  /** The learner has tapped a part, perhaps the selected one again. */
+  pick(id: string): void {
+    this.picks++;
+    this.select({ kind: "part", id });
   }
 
   /** Drops whatever the learner had begun. */

@@ -3,14 +3,14 @@ import { type Box, overlap } from "../../texts/svg.ts";
 
 type Point = readonly [x: number, y: number];
 
-/** What a symbol takes on either side of its middle line, in board units. */
+/** How far a symbol reaches on either side of its middle line, in board units. */
 export const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
   "voltage-source": { top: 0.95, bottom: 0.95 },
   resistor: { top: 0.5, bottom: 0.5 },
   switch: { top: 0.95, bottom: 0.4 },
 };
 
-/** What is written at a part: what it is, and what a run says of it, the most important first. */
+/** The words at a part: its name, and its results with the most important first. */
 export interface PartWords {
   part: CircuitPart;
   name: string;
@@ -92,7 +92,7 @@ function bestOf(
     around.x1 = Math.max(around.x1, box.x1);
     around.y1 = Math.max(around.y1, box.y1);
   }
-  // of a thousand pieces of wire, few are near
+  // only the wires near the part are compared, since a board may have a thousand pieces
   const near = things.filter(thing => overlap(thing, around) > 0);
   let best: Spot | undefined;
   let least = Number.POSITIVE_INFINITY;
@@ -147,7 +147,10 @@ function spotsFor(
   );
 }
 
-/** What a part takes over and under its middle, or right and left of it when it stands upright. */
+/**
+ * How far a part reaches above and below its middle, or right and left of it when it stands
+ * upright.
+ */
 function sidesOf({ type, rot }: CircuitPart): [near: number, far: number] {
   const { top, bottom } = extents[type];
   return rot === 180 || rot === 270 ? [bottom, top] : [top, bottom];

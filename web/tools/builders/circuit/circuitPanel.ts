@@ -3,51 +3,60 @@ import type { CircuitReading } from "../../../../core/src/builders/circuit/readi
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type { CircuitPaletteItem, CircuitPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
-import { byId, setHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import {
   actionRow,
   cardNote,
   cardTitle,
   choiceRow,
+  factRow,
   findingBox,
   numberRow,
 } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
+import type { EditorPlaces } from "../../editing/places.ts";
+import { SelectedCard } from "../../editing/selectedCard.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 import { type CircuitTexts, readingTexts } from "./circuitTexts.ts";
 
-/** What the cards beside the board show of the circuit. */
-export interface PanelState {
+/** The state that the cards beside the board show. */
+export interface CircuitPanelState {
   challenges: Readonly<Record<string, ChallengeState>>;
-  /** What is to be told of the design now. */
+  /** The design's faults that the learner should read now. */
   issues: readonly BuilderIssue[];
   readings: ReadonlyMap<string, CircuitReading> | null;
 }
 
 /** The challenges, the selected part or wire, and what the last run has shown. */
 export class CircuitPanel {
+  private readonly card: SelectedCard;
+
   constructor(
     private readonly model: CircuitEditModel,
     private readonly texts: CircuitTexts,
-  ) {}
+    private readonly places: EditorPlaces,
+  ) {
+    this.card = new SelectedCard(places);
+  }
 
-  render(state: PanelState): void {
-    const { texts, model } = this;
+  render(state: CircuitPanelState): void {
+    const { texts, model, places } = this;
     const { challenges = [], examples } = model.builder;
-    renderTasks([byId("bChallenges"), byId("bExamples")], {
+    renderTasks([places.element("bChallenges"), places.element("bExamples")], {
       ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
+      id: places.id,
       ofPack: key => texts.ofPack(key),
     });
-    const selection = this.selection();
-    render(selection ?? nothing, byId("bSelected"));
-    setHidden(byId("bSelectedCard"), selection === undefined);
-    render(this.results(state), byId("bResults"));
+    this.card.show(model.selected, model.picks, () => this.selection());
+    render(this.results(state), places.element("bResults"));
   }
 
   destroy(): void {
     const cards = ["bChallenges", "bExamples", "bSelected", "bResults"];
-    clearCards(cards.map(byId), byId("bSelectedCard"));
+    clearCards(
+      cards.map(name => this.places.element(name)),
+      this.places.element("bSelectedCard"),
+    );
   }
 
   private selection() {
@@ -65,7 +74,7 @@ export class CircuitPanel {
   private toggle(part: CircuitPart) {
     const { model, texts } = this;
     return actionRow({
-      id: "bToggle",
+      id: this.places.id("bToggle"),
       label: `${texts.text("toggle")} (${texts.state(part)})`,
       run: () => model.toggleSwitch(part.id),
     });
@@ -76,24 +85,27 @@ export class CircuitPanel {
     const label = texts.text(type === "resistor" ? "resistance" : "voltage");
     const set = (wanted: number) => model.setValue(id, wanted);
     const { min, max, step, options } = offered ?? {};
+    const chosen = options?.findIndex(one => one.value === value) ?? -1;
+    const only = options?.length === 1 ? options[chosen] : undefined;
+    if (only) return factRow(label, texts.ofPack(only.labelKey));
     if (options) {
       return choiceRow({
-        ...{ id: "bValue", label, choose: set, list: true },
+        ...{ id: this.places.id("bValue"), label, choose: set, list: true },
         choices: options.map(one => ({ value: one.value, label: texts.ofPack(one.labelKey) })),
-        chosen: options.findIndex(one => one.value === value),
+        chosen,
       });
     }
     return numberRow({
-      ...{ id: "bValue", label, unit: type === "resistor" ? "Ω" : "V" },
+      ...{ id: this.places.id("bValue"), label, unit: type === "resistor" ? "Ω" : "V" },
       ...{ value, min, max, step, set },
       nearest: wanted => allowedValue(wanted, { min, max, step }),
     });
   }
 
-  private results({ issues, readings }: PanelState) {
+  private results({ issues, readings }: CircuitPanelState) {
     const { texts, model } = this;
     const boxes = issues.map((issue, i) =>
-      findingBox(`bi_${i}`, texts.issue(issue), issue.severity === "error"),
+      findingBox(this.places.id(`bi_${i}`), texts.issue(issue), issue.severity === "error"),
     );
     if (!readings) return boxes.length > 0 ? boxes : nothing;
     const rows = model.design.parts.flatMap(part => {
@@ -101,7 +113,7 @@ export class CircuitPanel {
       if (!reading) return [];
       const { current, voltage, power } = readingTexts(part, reading);
       const isSwitch = part.type === "switch";
-      return html`<tr id="res_${part.id}">
+      return html`<tr id=${this.places.id(`res_${part.id}`)}>
         <th scope="row">${texts.labelOf(part.id)}${isSwitch ? ` (${texts.state(part)})` : ""}</th>
         <td>${current}</td><td>${voltage}</td><td>${isSwitch ? "–" : power}</td>
       </tr>`;

@@ -11,6 +11,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
+import type { Rgb } from "../../stage/materials.ts";
 import {
   box,
   type DesignScene,
@@ -20,8 +21,7 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../../design/scenes.ts";
-import type { Rgb } from "../../stage/materials.ts";
+} from "../../stage/scenes.ts";
 
 /** Metres to a board unit. */
 export const circuitSceneScale = 0.3;

@@ -2,7 +2,7 @@ import { html, nothing, svg } from "lit-html";
 import type { CircuitComponent } from "../../../../core/src/documents/circuit.ts";
 import type { CircuitPartType } from "../../../../core/src/lesson/builderTasks.ts";
 
-/** What a symbol stands for; some resistors are drawn as a lamp or a meter. */
+/** The thing that a symbol stands for; some resistors are drawn as a lamp or a meter. */
 export interface SymbolKind {
   type: CircuitComponent["type"];
   look: "lamp" | "meter" | "plain";
@@ -28,7 +28,7 @@ export function circuitSymbol(part: SymbolKind, state: SymbolState) {
   const leads = (gap: number) => svg`
     <line class="s-wire" x1=${-half} x2=${-gap} />
     <line class="s-wire" x1=${gap} x2=${half} />`;
-  // what has a right way up stays so in a symbol that was turned by a quarter
+  // letters and arrows stay upright in a symbol that was turned by a quarter
   const stand = state.upright ? "rotate(-90)" : nothing;
 
   if (part.type === "voltage-source") return battery(state, leads);

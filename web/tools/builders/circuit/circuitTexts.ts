@@ -8,6 +8,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
 import { quantity } from "../../texts/quantity.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 
@@ -74,7 +75,10 @@ export class CircuitTexts {
   }
 
   issue({ code, parts, detail = "" }: BuilderIssue): string {
-    const names = parts.map(id => this.labelOf(id)).join(", ");
+    const names = joinNames(
+      this.lang(),
+      parts.map(id => this.labelOf(id)),
+    );
     // a battery that only lies on the board is no missing one
     const loose = code === "no_battery" && this.model.countOf("voltage-source") > 0;
     return this.text(loose ? "iss_loose_battery" : `iss_${code}`, { parts: names, detail });
@@ -82,8 +86,8 @@ export class CircuitTexts {
 }
 
 /**
- * What a run says of a part. Only a battery can be passed through in the wrong direction: the signs
- * of the others tell no more than how they are turned, which the moving currents show better.
+ * Words a part's results. Only a battery can be passed through in the wrong direction: the signs of
+ * the others tell no more than how they are turned, which the moving currents show better.
  */
 export function readingTexts({ type }: CircuitPart, { current, voltage, power }: CircuitReading) {
   const signed = (value: number) => (type === "voltage-source" ? value : Math.abs(value));

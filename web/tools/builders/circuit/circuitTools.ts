@@ -11,6 +11,7 @@ import { paletteSymbol } from "./circuitSymbols.ts";
 import type { CircuitTexts } from "./circuitTexts.ts";
 
 export interface ToolActions {
+  id(name: string): string;
   choose(type: CircuitPartType): void;
   place(x: number, y: number): void;
 }
@@ -36,7 +37,7 @@ export class CircuitTools {
   }
 
   render(): void {
-    const { model, board, bar, texts } = this;
+    const { model, board, bar, texts, actions } = this;
     const { selected } = model;
     const lang = texts.language;
     const turn = () => {
@@ -50,11 +51,11 @@ export class CircuitTools {
         model.palette.map(entry => this.part(entry)),
       )}
       ${editTools({
-        ...{ model, lang, undo: () => model.undo(), redo: () => model.redo() },
+        ...{ model, lang, id: actions.id, undo: () => model.undo(), redo: () => model.redo() },
         turn: { enabled: selected?.kind === "part", run: turn },
         remove: { enabled: selected !== null, run: () => model.removeSelected() },
       })}
-      ${viewTools(board, lang)}`,
+      ${viewTools(board, lang, actions.id)}`,
     );
   }
 
@@ -62,7 +63,7 @@ export class CircuitTools {
     const { type, max } = entry;
     const { model, board, actions } = this;
     const part = {
-      id: `pal_${type}`,
+      id: actions.id(`pal_${type}`),
       picture: paletteSymbol(type),
       name: this.texts.entryName(entry),
       pressed: model.placing === type,

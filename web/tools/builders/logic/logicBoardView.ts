@@ -22,6 +22,7 @@ import type {
   LogicPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import sheet from "../../../styles/logicBuilder.css?url";
 import {
   type BoardEvent,
   type BoardTarget,
@@ -30,10 +31,13 @@ import {
 } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
 import { wrapText } from "../../texts/svg.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
 import { logicSymbol } from "./logicSymbols.ts";
 import { wireJunctions } from "./wireJunctions.ts";
+
+await styleSheet(sheet);
 
 /**
  * Where the values on a board come from. A signal is named by a part, whose own value it then is, or
@@ -135,13 +139,13 @@ export class LogicBoardView extends BoardView {
     if (marked === [...parts, ...ports].join()) return;
     this.issues = { parts: new Set(parts), ports: new Set(ports) };
     this.version++;
-    this.draw();
+    this.drawSoon();
   }
 
   setSignals(signals: SignalReader | null): void {
     this.signals = signals;
     this.version++;
-    this.draw();
+    this.drawSoon();
   }
 
   route(wire: LogicDesignWire): BoardPoint[] {
@@ -182,7 +186,7 @@ export class LogicBoardView extends BoardView {
     return this.signalOf(part.id, logicGateTypes.includes(type) ? "y" : undefined);
   }
 
-  /** What an output gives, or what the wire at an input brings. */
+  /** Returns the signal at an output, or the one that a wire brings to an input. */
   private portValue(port: LogicPortRef): number {
     if (this.model.dirOf(port) === "out") return this.signalOf(port.part, port.port);
     const driver = this.model.driverOf(port);
@@ -193,7 +197,7 @@ export class LogicBoardView extends BoardView {
     return this.signalOf(from.part, from.port);
   }
 
-  /** What every wire and part shows now: 1, 0 or null. */
+  /** Returns the signal drawn at each wire and part: 1, 0 or null. */
   drawnStates() {
     const shown = (value: number) => (Number.isNaN(value) ? null : value);
     const { wires } = this.model.design;
@@ -213,7 +217,7 @@ export class LogicBoardView extends BoardView {
     this.draw();
   }
 
-  /** Runs on every tick and every step of a drag, so it leaves the page's layout unasked. */
+  /** Runs on every tick and every step of a drag, so it doesn't measure the page. */
   protected override draw(): void {
     const [width, height] = this.boardSize;
     const parts = this.parts();
@@ -251,7 +255,7 @@ export class LogicBoardView extends BoardView {
     this.drawPointer();
   }
 
-  /** What goes with the pointer: a wire that is being drawn, or a part that is being placed. */
+  /** Draws the wire or the part that follows the pointer. */
   private drawPointer(): void {
     render(svg`${this.drawGhost()}${this.drawBand()}`, this.layers.get("pointer")!);
   }
@@ -320,7 +324,7 @@ export class LogicBoardView extends BoardView {
     const foot = top - (part.rot % 180 === 0 ? 0.2 : 0.45);
     return svg`<text class="llabel" data-label-of=${part.id} font-size=${size}>${lines.map(
       (line, i) =>
-        svg`<tspan x=${x} y=${foot - 1.05 * size * (lines.length - 1 - i)}>${line}</tspan>`,
+        svg`<tspan class="text-line" x=${x} y=${foot - 1.05 * size * (lines.length - 1 - i)}>${line}</tspan>`,
     )}</text>`;
   }
 
@@ -477,7 +481,7 @@ export class LogicBoardView extends BoardView {
     const fingertip = event.pointerType === "touch" ? portReach.onPart / this.scale : 0;
     const part = this.partAt(point, event.pointerId === keyboardPointer ? 0 : fingertip);
     const under: BoardTarget = part === undefined ? super.pick(event) : { kind: "part", id: part };
-    // what lies right under the pointer counts for more than a port beside it
+    // a part right under the pointer wins over a port beside it
     const radius = Math.max(pixels / this.scale, exact);
     const reach = {
       part: Math.min(radius, portReach.onPart / this.scale),
@@ -570,6 +574,12 @@ export class LogicBoardView extends BoardView {
       this.follow([x, y]);
       return;
     }
+    if (!model.dragging) {
+      // another edit has put the part down
+      this.carried = null;
+      this.render();
+      return;
+    }
     const [width, height] = this.boardSize;
     const [gripX, gripY] = carried.grip;
     const onGrid = model.design;
@@ -641,7 +651,7 @@ function classes(base: string, bit: string, marks: Record<string, unknown> = {})
   return [base, ...set, bit].filter(Boolean).join(" ");
 }
 
-/** The names come from the parts themselves, whose lists of ports are plain texts. */
+/** The names come from the part's own list of ports, so they are of the right type. */
 const portRef = (part: string, port: string) => ({ part, port }) as LogicPortRef;
 
 const portOf = ({ part = "", port = "" }: BoardTarget) => portRef(part, port);

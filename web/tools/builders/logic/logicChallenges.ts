@@ -48,7 +48,7 @@ export class LogicChallenges {
     return this.results.get(id);
   }
 
-  /** Forgets what was found out about a circuit that is no more. */
+  /** Forgets the results of the previous circuit. */
   forget(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -82,7 +82,7 @@ export class LogicChallenges {
     this.tell();
   }
 
-  /** Does now what still waits for its time. */
+  /** Judges at once the challenges that still wait, and tells the results. */
   finish(circuit: JudgedCircuit): void {
     if (this.timer !== undefined) this.judgeNow(circuit);
   }

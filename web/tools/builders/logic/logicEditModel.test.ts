@@ -74,7 +74,7 @@ describe("a logic circuit under edit", () => {
     expect(model.placing).toBe("sw");
   });
 
-  // taps one after another; what the last one gives, and whether a wire is still begun
+  // each row: the taps in order, the last one's result, and whether a wire is still begun
   it.each([
     [["and1.b", "and1.c"], { refusal: "two_inputs" }, true],
     [["lamp1.a", "and1.y"], { wire: "w3" }, false],

@@ -38,7 +38,7 @@ export interface LogicSelection {
   id: string;
 }
 
-/** What came of a tap on a port. Without any member there is nothing to tell the learner. */
+/** The result of a tap on a port. Without any member there is nothing to tell the learner. */
 export interface PortTapResult {
   /** The wire that was made or moved. */
   wire?: string;
@@ -81,7 +81,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     return this.offer.operations.has(operation);
   }
 
-  // What the design has
+  // Looking things up
 
   part(id: string): LogicPart | undefined {
     return this.design.parts.find(part => part.id === id);
@@ -234,7 +234,9 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   ): boolean {
     const type = this.typeOf(id);
     if (!type || !this.allowed(operation)) return false;
-    return this.commit(
+    const commit = operation === "rotate" ? this.commitInDrag : this.commit;
+    return commit.call(
+      this,
       design => {
         const part = design.parts.find(candidate => candidate.id === id)!;
         edit(part, type, design);

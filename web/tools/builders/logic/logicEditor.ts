@@ -15,6 +15,8 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import type { Release } from "../../boards/boardView.ts";
 import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
@@ -25,8 +27,9 @@ import type {
   LogicCardSource,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { EditorPlaces } from "../../editing/places.ts";
+import { SceneFollower } from "../../editing/sceneFollower.ts";
 import { StatusLine } from "../../editing/statusLine.ts";
-import { RunDriver } from "../../stage/runDriver.ts";
 import { errorText } from "../../texts/refusals.ts";
 import { placeOf } from "../boardPlace.ts";
 import { type LogicBoardHooks, LogicBoardView } from "./logicBoardView.ts";
@@ -46,7 +49,6 @@ export interface ShownCircuit {
   session: RunSession | null;
 }
 
-const rest3d = 120; // ms that the circuit rests before the 3D view follows
 const readingPause = 200; // ms between two changes of a run's figures
 
 /** The editor of the lessons in which the learner builds a logic circuit. */
@@ -60,7 +62,10 @@ export class LogicEditor implements LessonEditor {
   readonly tasks: LogicChallenges;
   /** The board while it is mounted. */
   editor: LogicBoardView | undefined;
-  /** What the engine says of the circuit; after an edit it follows the picture. */
+  /**
+   * The engine's verdict on the circuit. After an edit it is computed only once the new circuit is
+   * drawn.
+   */
   analysis: LogicPreview;
   /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
   attempted = false;
@@ -68,7 +73,6 @@ export class LogicEditor implements LessonEditor {
   restarted = false;
 
   private readonly context: EditorContext;
-  private readonly idPrefix: string;
   private readonly texts: LogicTexts;
   private readonly panel: LogicPanel;
   private tools: LogicTools | undefined;
@@ -79,27 +83,29 @@ export class LogicEditor implements LessonEditor {
   private readonly line: StatusLine;
   private outcomes = 0;
   private analyses = 0;
-  /** What the signals on the board were read from. */
+  /** The values that the board's signals were last read from. */
   private signalsFrom: readonly unknown[] = [];
   private readings = { at: 0, of: "" };
   private picture = 0;
   private afterPicture: ReturnType<typeof setTimeout> | undefined;
-  private timer3d: ReturnType<typeof setTimeout> | undefined;
-  private loads3d = 0;
-  /** The design that stands in the 3D view. */
-  private drawn3d: Readonly<LogicDesign> | null = null;
+  private readonly scene = new SceneFollower(
+    () => this.context.host.view(),
+    () => ({ scene: logicScene(this.model.design, this.spec, this.model.offer) }),
+    () => this.showSignals(),
+  );
 
-  /** On a page with several editors, the ids of this one's elements begin with a prefix. */
-  constructor(context: EditorContext, idPrefix = "") {
+  constructor(
+    context: EditorContext,
+    private readonly places = new EditorPlaces(),
+  ) {
     const { pack, features, host, saved } = context;
     const task = pack.lesson?.logicBuilder;
     if (!task) throw new Error("the lesson has no logic circuit to build");
     this.context = context;
-    this.idPrefix = idPrefix;
-    this.line = new StatusLine((text, error) => host.status(text, error));
+    this.line = new StatusLine((...said) => host.status(...said));
     this.spec = { ...task, challenges: task.challenges ?? [] };
     const offer = logicOffer(task, features);
-    // whatever the project holds, the model checks it
+    // a saved design that doesn't fit the lesson is refused by the model
     this.model = new LogicEditModel(task, offer, saved?.design as LogicDesign | undefined);
     this.chosenView = saved?.view ?? "2d";
     this.texts = new LogicTexts(pack, host.lang, this.model);
@@ -110,7 +116,7 @@ export class LogicEditor implements LessonEditor {
       saved?.challenges ?? {},
       met => this.tellMet(met),
     );
-    this.panel = new LogicPanel(this, this.texts, id => this.element(id), idPrefix);
+    this.panel = new LogicPanel(this, this.texts, places);
     this.analysed = this.model.design;
     this.analysis = this.analyse();
     this.model.onChange(designChanged => {
@@ -120,12 +126,6 @@ export class LogicEditor implements LessonEditor {
       if (designChanged && !dragging) this.changed();
       this.followSoon();
     });
-  }
-
-  private element(id: string): HTMLElement {
-    const found = document.getElementById(this.idPrefix + id);
-    if (!found) throw new Error(`the page has no element #${this.idPrefix}${id}`);
-    return found;
   }
 
   get challenges() {
@@ -164,7 +164,7 @@ export class LogicEditor implements LessonEditor {
 
   mount(): void {
     const { texts, model } = this;
-    const area = this.element("editor");
+    const area = this.places.element("editor");
     area.replaceChildren();
     const hooks = {
       label: part => texts.label(part),
@@ -175,10 +175,10 @@ export class LogicEditor implements LessonEditor {
       onTapWire: () => this.panel.open(),
       onPressPart: id => this.pressPart(id),
     } satisfies LogicBoardHooks;
-    this.editor = new LogicBoardView(area, model, hooks, `${this.idPrefix}logicSvg`);
+    this.editor = new LogicBoardView(area, model, hooks, this.places.id("logicSvg"));
     this.editor.describe = target => this.describe(target);
-    this.tools = new LogicTools(this.element("editorBar"), model, this.editor, texts, {
-      idPrefix: this.idPrefix,
+    this.tools = new LogicTools(this.places.element("editorBar"), model, this.editor, texts, {
+      id: this.places.id,
       choose: item => this.choose(item),
       place: (x, y) => this.place(x, y),
     });
@@ -191,7 +191,7 @@ export class LogicEditor implements LessonEditor {
   /** Names a thing for the screen reader, with its signal. */
   private describe({ kind, id = "", part = "", port = "" }: BoardTarget): string {
     const { texts, model } = this;
-    const shown = this.shown();
+    const shown = answersHidden() ? undefined : this.shown();
     const withBit = (name: string, signal: string) => {
       const bit = shown ? logicSignalValue(shown.doc, shown.state, signal) : Number.NaN;
       return Number.isNaN(bit) ? name : `${name}: ${bit}`;
@@ -205,18 +205,16 @@ export class LogicEditor implements LessonEditor {
   }
 
   unmount(): void {
-    // what is in the air is put down where it is, and a challenge that was just met counts
+    // ends a drag under way; the part stays where it is, and a challenge that was just met counts
     this.model.endDrag();
     this.model.cancel();
     this.follow();
     this.tasks.finish(this.circuit);
-    clearTimeout(this.timer3d);
-    this.loads3d++;
-    this.drawn3d = null;
+    this.scene.stop();
     this.editor?.destroy();
     this.editor = undefined;
     this.tools = undefined;
-    render(nothing, this.element("editorBar"));
+    render(nothing, this.places.element("editorBar"));
     this.panel.destroy();
   }
 
@@ -233,8 +231,8 @@ export class LogicEditor implements LessonEditor {
   }
 
   /** Says what to do next, as long as a part is being placed or a wire is being drawn. */
-  private hint(key: string, vars?: Record<string, string | number>): void {
-    this.line.say(this.texts.text(key, vars), "hint");
+  private hint(telling: () => string): void {
+    this.line.say(telling, "hint");
   }
 
   private complain(text: string): void {
@@ -245,14 +243,14 @@ export class LogicEditor implements LessonEditor {
     this.complain(this.texts.refusal(code, about));
   }
 
-  // What the learner does
+  // The learner's actions
 
   private choose(item: string): void {
     const { texts, model } = this;
     const refusal = model.choosePalette(item);
     const entry = model.placing === null ? undefined : model.offer.byId.get(model.placing);
     if (refusal) this.refuse(refusal, { item });
-    else if (entry) this.hint("lb_tapBoard", { part: texts.itemName(entry) });
+    else if (entry) this.hint(() => texts.text("lb_tapBoard", { part: texts.itemName(entry) }));
     else this.line.settle("refusal");
   }
 
@@ -277,7 +275,7 @@ export class LogicEditor implements LessonEditor {
       this.refuse(refusal, { port });
     } else if (model.pending) {
       const key = model.dirOf(port) === "out" ? "lb_pickedOut" : "lb_pickedIn";
-      this.hint(key, { port: texts.portLabel(port) });
+      this.hint(() => texts.text(key, { port: texts.portLabel(port) }));
     }
   }
 
@@ -295,7 +293,8 @@ export class LogicEditor implements LessonEditor {
     this.line.settle("refusal");
     model.cancel();
     model.select({ kind: "part", id });
-    this.panel.open();
+    // one that works in a run was pressed, not asked about
+    if (!session) this.panel.open();
     if (type === "button" && !session) this.say("lb_holdRun");
     if (!isInput) return;
     if (!model.allowed("set")) this.say("lb_setOff");
@@ -334,7 +333,9 @@ export class LogicEditor implements LessonEditor {
 
   /** The next tap on a port moves an end of the selected wire there. */
   moveWire(end: "from" | "to"): void {
-    if (this.model.startReconnect(end)) this.hint(end === "from" ? "lb_moveFrom" : "lb_moveTo");
+    if (this.model.startReconnect(end)) {
+      this.hint(() => this.texts.text(end === "from" ? "lb_moveFrom" : "lb_moveTo"));
+    }
   }
 
   loadExample(id: string): void {
@@ -355,7 +356,7 @@ export class LogicEditor implements LessonEditor {
     this.line.settle("refusal");
   }
 
-  /** The board has drawn the edit already; all that follows from it waits for the picture. */
+  /** Updates the analysis and the cards after the browser has shown the edit on the board. */
   private followSoon(): void {
     if (!this.editor || this.picture !== 0) return;
     this.picture = requestAnimationFrame(() => {
@@ -372,7 +373,7 @@ export class LogicEditor implements LessonEditor {
     this.panel.render();
   }
 
-  /** Finds out what the engine says of the latest design, unless that is known. */
+  /** Brings the engine's analysis up to date with the design. */
   private catchUp(): void {
     const { model } = this;
     if (model.dragging || this.analysed === model.design) return;
@@ -382,7 +383,7 @@ export class LogicEditor implements LessonEditor {
     this.showIssues();
     this.showSignals();
     this.tasks.judgeSoon(this.circuit);
-    this.schedule3d();
+    if (this.editor) this.scene.changed(this.chosenView === "3d");
   }
 
   private analyse(): LogicPreview {
@@ -425,7 +426,9 @@ export class LogicEditor implements LessonEditor {
   private tellMet(met: readonly LogicChallenge[]): void {
     if (met.length > 0) {
       const titles = met.map(({ titleKey }) => this.texts.ofPack(titleKey));
-      this.say("lb_solved", { title: titles.join(", ") });
+      this.line.praise(
+        this.texts.text("lb_solved", { title: joinNames(this.texts.lang(), titles) }),
+      );
       this.context.host.saveSoon();
     }
     this.panel.render();
@@ -450,7 +453,7 @@ export class LogicEditor implements LessonEditor {
     session.annotations = { logicDesign: structuredClone(this.model.design) };
     this.run = new LogicRun(session, compiled.signature);
     this.say("lb_ok");
-    return { session, driver: new RunDriver(session) };
+    return { session, driver: this.run.driver };
   }
 
   refused(code: string): void {
@@ -475,19 +478,32 @@ export class LogicEditor implements LessonEditor {
   afterFrame(session: RunSession): void {
     const { run } = this;
     if (!run || session !== this.running) return;
-    const now = performance.now();
-    run.countEdges(now);
+    run.countEdges(performance.now());
     this.showSignals();
-    const moment = `${session.tick}/${session.state}`;
+    this.showReadings(run);
+  }
+
+  /** The run's figures follow it at a pace at which they can be read. */
+  private showReadings(run: LogicRun): void {
+    const { session } = run;
+    const now = performance.now();
+    const moment = `${session.tick}/${session.state}/${run.driver.playing}`;
     const { at, of } = this.readings;
-    if (moment === of || (session.state === "running" && now - at < readingPause)) return;
+    if (moment === of || (run.driver.playing && now - at < readingPause)) return;
     this.readings = { at: now, of: moment };
     this.panel.render();
   }
 
-  /** A flash ends even when the run goes no further. */
+  /** A flash ends, and a pause is told, even when the run goes no further. */
   frame(): void {
-    if (this.run) this.showSignals();
+    if (!this.run) return;
+    this.showSignals();
+    this.showReadings(this.run);
+  }
+
+  /** The run goes on by itself; one that is paused doesn't. */
+  get playing(): boolean {
+    return this.run?.driver.playing ?? false;
   }
 
   // Signals
@@ -507,22 +523,24 @@ export class LogicEditor implements LessonEditor {
     const shown = this.shown();
     const flashes = this.run?.flashing(performance.now()) ?? new Set();
     const pending = shown?.session?.pending ?? {};
-    const view = this.drawn3d && this.chosenView === "3d" ? this.context.host.view() : undefined;
+    const view =
+      this.scene.stands && this.chosenView === "3d" ? this.context.host.view() : undefined;
+    const hidden = answersHidden();
     const from = [
-      ...[shown?.doc, shown?.state, view && this.loads3d],
+      ...[shown?.doc, shown?.state, hidden, view && this.scene.drawn],
       ...[[...flashes].join(), JSON.stringify(pending)],
     ];
     if (from.every((source, i) => source === this.signalsFrom[i])) return;
     this.signalsFrom = from;
 
-    // an input shows at once how it was set, whenever the run takes it
+    // an input shows its new value at once, before the run's next step takes it
     const value = (signal: string) =>
       (Object.hasOwn(pending, signal) ? pending[signal] : undefined) ??
       logicSignalValue(shown?.doc ?? null, shown?.state, signal);
     const known = new Set(shown?.doc.components.map(({ id }) => id));
     editor.setSignals(shown && { value, known, flashes });
     const edges = new Set([...flashes].map(edgeSignal));
-    view?.applySignals(signal => (edges.has(signal) ? 1 : value(signal)));
+    view?.applySignals(signal => (hidden ? 0 : edges.has(signal) ? 1 : value(signal)));
   }
 
   logicSource(): LogicCardSource | null {
@@ -548,36 +566,14 @@ export class LogicEditor implements LessonEditor {
   /** Under the board the 3D view stays as it was; when it is seen, it has to be right. */
   set view(view: "2d" | "3d") {
     this.chosenView = view;
-    if (view === "3d" && this.drawn3d !== this.model.design) this.redraw3d();
+    if (view === "3d") this.scene.seen();
   }
 
-  private schedule3d(): void {
-    clearTimeout(this.timer3d);
-    if (!this.editor || this.chosenView !== "3d") return;
-    this.timer3d = setTimeout(() => this.redraw3d(), rest3d);
+  refresh3d(): Promise<void> {
+    return this.scene.draw();
   }
 
-  private redraw3d(): void {
-    this.refresh3d().catch((error: unknown) => {
-      console.error("the circuit could not be drawn in 3D:", error);
-    });
-  }
-
-  async refresh3d(): Promise<void> {
-    clearTimeout(this.timer3d);
-    const view = this.context.host.view();
-    if (!view) return;
-    const { design, offer } = this.model;
-    const keepCamera = this.drawn3d !== null;
-    const load = ++this.loads3d;
-    const scene = logicScene(design, this.spec, offer);
-    await view.load({ scene, files: new Map() }, [], [], { keepCamera });
-    if (load !== this.loads3d) return;
-    this.drawn3d = design;
-    this.showSignals();
-  }
-
-  // What is kept and read
+  // Saved work, and reading for automation
 
   state() {
     return {
@@ -598,6 +594,7 @@ export class LogicEditor implements LessonEditor {
     return {
       ...this.state(),
       ...{ selected, pending, placing, reconnect, canUndo, canRedo, fromExample },
+      dragging: model.dragging,
       ...{ ok, signature, logic, complete, issues: analysis.issues, outcomes, analyses },
       shown: shown && {
         doc: shown.doc,
@@ -610,12 +607,14 @@ export class LogicEditor implements LessonEditor {
       drawn3d: this.context.host.view()?.signalStates() ?? {},
       checks: Object.fromEntries(tasks.list.map(({ id }) => [id, tasks.result(id) ?? null])),
       zoom: editor?.zoomLevel ?? 0,
-      run: session && {
-        state: session.state,
-        tick: session.tick,
-        inputEvents: session.inputEvents,
-        record: session.state === "stopped" ? session.record() : null,
-      },
+      run: session
+        ? {
+            state: session.state,
+            tick: session.tick,
+            inputEvents: session.inputEvents,
+            record: session.state === "stopped" ? session.record() : null,
+          }
+        : null,
     };
   }
 

@@ -13,10 +13,12 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { RunSession } from "../../../../core/src/run/session.ts";
+import { nameWithValue } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
-import { setHidden } from "../../../page/dom.ts";
 import { cardNote, cardTitle, choiceRow, findingBox } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
+import type { EditorPlaces } from "../../editing/places.ts";
+import { SelectedCard } from "../../editing/selectedCard.ts";
 import type { LogicEditor } from "./logicEditor.ts";
 import type { LogicTexts } from "./logicTexts.ts";
 
@@ -26,16 +28,21 @@ const cards = ["bChallenges", "bExamples", "bSelected", "bResults"];
 export class LogicPanel {
   /** The learner asked for the card of the selected thing; one that is just made needs none. */
   private isOpen = false;
+  /** How often the learner has asked. */
+  private picks = 0;
+  private readonly card: SelectedCard;
 
   constructor(
     private readonly editor: LogicEditor,
     private readonly texts: LogicTexts,
-    private readonly element: (id: string) => HTMLElement,
-    private readonly idPrefix: string,
-  ) {}
+    private readonly places: EditorPlaces,
+  ) {
+    this.card = new SelectedCard(places);
+  }
 
   open(): void {
     this.isOpen = true;
+    this.picks++;
   }
 
   close(): void {
@@ -44,34 +51,30 @@ export class LogicPanel {
 
   render(): void {
     if (!this.editor.editor) return;
-    const { element, texts, editor, idPrefix } = this;
+    const { texts, editor, places } = this;
     const { tasks } = editor;
-    renderTasks([element("bChallenges"), element("bExamples")], {
+    renderTasks([places.element("bChallenges"), places.element("bExamples")], {
       ...{ list: tasks.list, examples: editor.spec.examples, records: tasks.solved },
-      ...{ lang: texts.lang(), idPrefix },
+      ...{ lang: texts.lang(), id: places.id },
       ofPack: key => texts.ofPack(key),
       checks: {
         ids: ["lc_", "lcr_"],
         check: id => editor.check(id),
+        passed: id => tasks.result(id)?.solved === true,
         reason: id =>
           tasks.asked.has(id) && tasks.record(id)?.assisted !== false ? editor.reason(id) : null,
       },
     });
-    const selection = this.isOpen ? this.selection() : undefined;
-    render(selection ?? nothing, element("bSelected"));
-    setHidden(element("bSelectedCard"), selection === undefined);
-    render(this.results(), element("bResults"));
+    const { selected } = editor.model;
+    this.card.show(selected, this.picks, () => (this.isOpen ? this.selection() : undefined));
+    render(this.results(), places.element("bResults"));
   }
 
   destroy(): void {
     clearCards(
-      cards.map(id => this.element(id)),
-      this.element("bSelectedCard"),
+      cards.map(id => this.places.element(id)),
+      this.places.element("bSelectedCard"),
     );
-  }
-
-  private id(name: string): string {
-    return this.idPrefix + name;
   }
 
   // The selected thing
@@ -102,7 +105,10 @@ export class LogicPanel {
       ${why ?? nothing}`;
   }
 
-  /** What can be set of a part, if anything; switches and sensors are set by a tap on them. */
+  /**
+   * Returns the field for a part's setting, if it has one; switches and sensors are set by a tap on
+   * them.
+   */
   private setting({ id, inputs = 2, period }: LogicPart, item: LogicPaletteItem) {
     const { texts } = this;
     const { model } = this.editor;
@@ -135,7 +141,7 @@ export class LogicPanel {
     choose: (option: number) => void,
   ) {
     return choiceRow({
-      id: this.id(name),
+      id: this.places.id(name),
       label: this.texts.text(key),
       list: true,
       disabled: !this.editor.model.allowed("set"),
@@ -150,7 +156,8 @@ export class LogicPanel {
     const shown = this.editor.shown();
     const why = shown && this.texts.whyOff(shown.doc, shown.state).find(({ part }) => part === id);
     return (
-      why && html`<p id=${this.id("lbWhyBox")} class="note why">${this.texts.whyLine(why)}</p>`
+      why &&
+      html`<p id=${this.places.id("lbWhyBox")} class="note why answer">${this.texts.whyLine(why)}</p>`
     );
   }
 
@@ -159,30 +166,31 @@ export class LogicPanel {
     const { model } = this.editor;
     const movable = model.allowed("connect") && model.allowed("disconnect");
     const mover = (id: string, key: string, end: "from" | "to") =>
-      html`<button id=${this.id(id)} type="button" class="btn" ?disabled=${!movable}
+      html`<button id=${this.places.id(id)} type="button" class="btn" ?disabled=${!movable}
         aria-pressed=${model.reconnect?.end === end}
         @click=${() => this.editor.moveWire(end)}>${texts.text(key)}</button>`;
-    return html`${cardTitle(`${texts.text("lb_wire")}: ${texts.wireLabel(wire)}`)}
+    return html`${cardTitle(nameWithValue(texts.lang(), texts.text("lb_wire"), texts.wireLabel(wire)))}
       <div class="chips">
         ${mover("lbMoveFrom", "lb_moveStart", "from")}
         ${mover("lbMoveTo", "lb_moveEnd", "to")}
       </div>`;
   }
 
-  // What the circuit does
+  // Results
 
   private results() {
     const { editor, texts } = this;
     const { analysis, attempted, restarted } = editor;
     const shown = editor.shown();
     const session = shown?.session ?? null;
-    const note = (id: string, text: string) => html`<p id=${this.id(id)} class="note">${text}</p>`;
+    const note = (id: string, text: string) =>
+      html`<p id=${this.places.id(id)} class="note">${text}</p>`;
     const urgent = ({ severity, code }: (typeof analysis.issues)[number]) =>
       severity === "error" && (attempted || code === "combinational_loop");
     return html`${restarted && !session ? note("lbRestarted", texts.text("lb_restarted")) : nothing}
       ${note("lbState", shown ? this.stateLine(session) : texts.text("lb_noValues"))}
       ${analysis.issues.map(issue =>
-        findingBox(this.id(`lbi_${issue.code}`), texts.issue(issue), urgent(issue)),
+        findingBox(this.places.id(`lbi_${issue.code}`), texts.issue(issue), urgent(issue)),
       )}
       ${
         shown
@@ -190,7 +198,7 @@ export class LogicPanel {
               .whyOff(shown.doc, shown.state)
               .map(
                 why =>
-                  html`<p id=${this.id(`lbw_${why.part}`)} class="note why">${texts.whyLine(why)}</p>`,
+                  html`<p id=${this.places.id(`lbw_${why.part}`)} class="note why answer">${texts.whyLine(why)}</p>`,
               )
           : nothing
       }
@@ -201,7 +209,7 @@ export class LogicPanel {
     const { texts } = this;
     if (!session) return texts.text("lb_preview");
     const at = texts.text("lb_runAt", { t: formatFixed(session.tick * session.timeStep, 2) });
-    return `${at} – ${texts.text(session.state === "running" ? "lb_running" : "lb_solution")}`;
+    return `${at} – ${texts.text(this.editor.playing ? "lb_running" : "lb_solution")}`;
   }
 
   private figures(session: RunSession) {
@@ -219,7 +227,7 @@ export class LogicPanel {
       return type === "clock" ? texts.text("lb_ticks", { part, n: count(ticks(id)) }) : null;
     };
     const lines = (session.pack.logic?.components ?? []).map(line).filter(text => text !== null);
-    return html`<ul id=${this.id("lbRun")} class="plain">
+    return html`<ul id=${this.places.id("lbRun")} class="plain answer">
       ${lines.map(text => html`<li>${text}</li>`)}
     </ul>`;
   }

@@ -1,6 +1,7 @@
 import { logicMeasurementIds } from "../../../../core/src/builders/logic/labPack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { RunSession } from "../../../../core/src/run/session.ts";
+import { RunDriver } from "../../stage/runDriver.ts";
 
 const flashTime = 260; // ms
 
@@ -10,12 +11,15 @@ export class LogicRun {
   /** Until when each part flashes, in ms. */
   private readonly flashes = new Map<string, number>();
   private countedTick = 0;
+  readonly driver: RunDriver;
 
   /** `signature` is that of the circuit that runs. */
   constructor(
     readonly session: RunSession,
     readonly signature: string,
-  ) {}
+  ) {
+    this.driver = new RunDriver(session);
+  }
 
   countEdges(now: number): void {
     const { session } = this;

@@ -29,7 +29,7 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../../design/scenes.ts";
+} from "../../stage/scenes.ts";
 
 /** Metres to a board unit. */
 export const logicSceneScale = 0.1;
@@ -55,7 +55,7 @@ const materials = [
   surface("lamp_on", [1, 0.95, 0.55], 0.1, 0.6),
   surface("siren_off", [0.35, 0.1, 0.1], 0.1, 0.6),
   surface("siren_on", [1, 0.15, 0.1], 0.1, 0.6),
-  surface("wire_off", [0.3, 0.28, 0.24], 0.5, 0.5),
+  surface("wire_off", [0.8, 0.79, 0.74], 0.1, 0.6),
   surface("wire_on", [1, 0.6, 0.1], 0.5, 0.5),
 ];
 
@@ -64,7 +64,7 @@ export const edgeSignal = (part: string) => `@edge.${part}`;
 
 /** A piece of a part around the part's centre, in board units; its heights and sizes in metres. */
 interface Piece {
-  /** What its id has after the part's. */
+  /** The end of its id, after the part's id. */
   name?: string;
   shape: VisualShape;
   at?: BoardPoint;
@@ -94,6 +94,7 @@ export function logicScene(
     ...design.wires.flatMap(wire => wireVisuals(wire, routeLogicWire(design, offer, wire), board)),
   ];
   return designScene({
+    onBoard: true,
     materials,
     visuals: withOwnIds(visuals),
     views: [
@@ -214,7 +215,7 @@ function wireVisuals(
   });
 }
 
-/** A flip-flop's clock pin would be named like the light beside it. */
+/** Makes repeated ids unique by adding a number. */
 function withOwnIds(visuals: readonly ResolvedVisual[]): ResolvedVisual[] {
   const taken = new Set<string>();
   return visuals.map(visual => {

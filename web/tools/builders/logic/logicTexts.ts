@@ -13,8 +13,8 @@ import type {
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
-import { labText } from "../../../i18n/labTexts.ts";
-import { joinPath } from "../../../i18n/languageTags.ts";
+import { labText, labTexts } from "../../../i18n/labTexts.ts";
+import { joinNames, joinPath } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { errorText } from "../../texts/refusals.ts";
 import type { LogicEditModel, LogicRefusal } from "./logicEditModel.ts";
@@ -97,7 +97,7 @@ export class LogicTexts {
     return part ? this.label(part) : id;
   }
 
-  /** What is written inside a gate. */
+  /** Returns the word inside a gate's symbol. */
   gateWord(type: LogicPartType | undefined): string {
     const isGate = type === "and" || type === "or" || type === "not" || type === "xor";
     return isGate ? this.text(`lsym_${type}`) : "";
@@ -121,7 +121,7 @@ export class LogicTexts {
 
   wireLabel(wire: LogicDesignWire): string {
     const { from, to } = this.wireEnds(wire);
-    return joinPath(this.lang(), [from, to]);
+    return joinPath(labTexts.shownLanguage(this.lang()), [from, to]);
   }
 
   // Why not
@@ -143,18 +143,23 @@ export class LogicTexts {
     const names = parts.map(id => this.labelOf(id));
     const ring = code === "combinational_loop" || code === "feedback";
     return this.text(`lbi_${code}`, {
-      parts: ring ? joinPath(this.lang(), [...names, ...names.slice(0, 1)]) : names.join(", "),
+      parts: ring
+        ? joinPath(labTexts.shownLanguage(this.lang()), [...names, ...names.slice(0, 1)])
+        : joinNames(this.lang(), names),
       ports: ports.map(letter).join(", "),
       detail,
     });
   }
 
-  /** What a check of a challenge has found. */
+  /** Tells why a check of a challenge failed. */
   reason(result: LogicChallengeResult): string {
     const { solved, missing, engine, failure, needsMemory } = result;
     if (solved) return this.text("lbr_passed");
     if (missing.length > 0) {
-      const items = missing.map(id => this.itemNamed(id)).join(", ");
+      const items = joinNames(
+        this.lang(),
+        missing.map(id => this.itemNamed(id)),
+      );
       return this.text("lbr_missing", { items });
     }
     if (engine) {
@@ -170,7 +175,7 @@ export class LogicTexts {
       this.text(kind === "rises" ? "lbr_rises" : "lbr_step", {
         trial: trial + 1,
         time: seconds(time),
-        inputs: inputs.join(", ") || "–",
+        inputs: joinNames(this.lang(), inputs) || "–",
         item: this.itemNamed(item),
         got: Number.isNaN(got) ? "?" : formatPlainNumber(got),
         expected,

@@ -22,8 +22,8 @@ import { logicSymbol } from "./logicSymbols.ts";
 import type { LogicTexts } from "./logicTexts.ts";
 
 export interface LogicToolActions {
-  /** Stands before the ids of the buttons. */
-  idPrefix: string;
+  /** The ids that the buttons have on the page. */
+  id(name: string): string;
   choose(item: string): void;
   place(x: number, y: number): void;
 }
@@ -59,7 +59,7 @@ export class LogicTools {
   render(): void {
     const { model, board, texts, actions } = this;
     const { selected } = model;
-    const { idPrefix } = actions;
+    const { id } = actions;
     const lang = texts.lang();
     const turn = () => {
       if (model.selected?.kind === "part") model.rotate(model.selected.id);
@@ -69,7 +69,7 @@ export class LogicTools {
       board.root,
       html`${model.allowed("add") ? tray(texts.text("lb_palette"), this.groups()) : toolGroup("kind", nothing)}
         ${editTools({
-          ...{ model, lang, idPrefix, undo: () => model.undo(), redo: () => model.redo() },
+          ...{ model, lang, id, undo: () => model.undo(), redo: () => model.redo() },
           turn: { enabled: selected?.kind === "part" && model.allowed("rotate"), run: turn },
           remove: {
             enabled:
@@ -78,7 +78,7 @@ export class LogicTools {
             run: () => model.removeSelected(),
           },
         })}
-        ${viewTools(board, lang, idPrefix)}`,
+        ${viewTools(board, lang, id)}`,
     );
   }
 
@@ -97,10 +97,10 @@ export class LogicTools {
     const { model, texts, board, actions } = this;
     const { id, type, max, hintKey } = item;
     const left = max - model.countOf(id);
-    // what a part with a name of its own is
+    // a part with a name of its own tells its type in the tooltip
     const kind = item.labelKey === undefined ? undefined : texts.typeName(type);
     const part: TrayPart = {
-      id: `${actions.idPrefix}lp_${id}`,
+      id: actions.id(`lp_${id}`),
       picture: partPicture(type, texts.gateWord(type)),
       name: texts.itemName(item),
       left: max > 1 ? `×${formatPlainNumber(left)}` : "",

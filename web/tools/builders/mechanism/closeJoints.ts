@@ -12,7 +12,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
 
-/** What the learner does to a part while its joints hold. */
+/** A part in the learner's hand while its joints hold. */
 export interface Hold {
   part: string;
   /** A point of the part, in its own frame, that is drawn to a place in the plane. */

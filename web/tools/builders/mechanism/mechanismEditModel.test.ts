@@ -1,11 +1,11 @@
 import { describe, expect, it } from "vitest";
 import { mechanismOffer } from "../../../../core/src/builders/mechanism/offer.ts";
-import { joint, link, task } from "../../../../core/src/builders/mechanism/sampleMechanism.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { joint, link, task } from "../../../../core/src/testing/sampleMechanism.ts";
 import { closeJoints } from "./closeJoints.ts";
 import { MechanismEditModel, pointInPlane } from "./mechanismEditModel.ts";
 

@@ -57,7 +57,7 @@ export interface JointChoice {
   types: MechanismJointType[];
 }
 
-/** What was made, or why nothing was. */
+/** The id of the new thing, or the reason of the refusal. */
 export interface EditOutcome {
   id?: string;
   refusal: MechanismRefusal | null;
@@ -69,6 +69,7 @@ const idPrefixes: Readonly<Record<MechanismPartType, string>> = {
   slider: "sl",
 };
 const spotTaken = 0.03; // metres between a part and a spot that it takes
+const onePlace = 1e-4; // metres
 const elbowRoom = 0.07; // metres around a part that is put somewhere
 
 export const samePoint = (a: MechanismPointRef | null, b: MechanismPointRef | null) =>
@@ -77,6 +78,11 @@ export const samePoint = (a: MechanismPointRef | null, b: MechanismPointRef | nu
 /** A learner's mechanism under edit, and what the next tap on one of its points means. */
 export class MechanismEditModel extends EditableDesign<MechanismDesign> {
   selected: MechanismSelection | null = null;
+  /**
+   * Counts the learner's taps on parts. After each, on the selected part too, the page turns to the
+   * part's card.
+   */
+  picks = 0;
   /** The point from which a new joint starts. */
   pending: MechanismPointRef | null = null;
   choosing: JointChoice | null = null;
@@ -103,7 +109,7 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     return this.offer.operations.has(operation);
   }
 
-  // What the design has
+  // Looking things up
 
   part(id: string): MechanismPart | undefined {
     return findPart(this.design, id);
@@ -299,7 +305,23 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     return jointOptions(this.design, a, b, this.offer.joints);
   }
 
-  /** The two nearest points, one of them the part's own, that are this near and can be joined. */
+  /**
+   * Of the points that lie on one place, a tap means that of the part with which the learner can do
+   * most: the lowest rank. While a joint is being made, it is that of another part.
+   */
+  tapRank({ id, type }: MechanismPart): number {
+    const { pending, selected, driven } = this;
+    if (id === pending?.part) return 5;
+    if (type === "support") return 0;
+    if (selected?.kind === "part" && selected.id === id) return 1;
+    if (id === driven) return 2;
+    return type === "slider" ? 3 : 4;
+  }
+
+  /**
+   * The two nearest points, one of them the part's own, that are this near and can be joined. Of points
+   * on one place it takes the one that a tap there would mean.
+   */
   meeting(id: string, distance: number): Pick<JointChoice, "a" | "b"> | null {
     const part = this.part(id);
     const full = this.design.joints.length >= this.maxJoints;
@@ -308,12 +330,13 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     const own = pointsInPlane(part);
     let nearest: Pick<JointChoice, "a" | "b"> | null = null;
     let least = distance;
-    for (const other of this.design.parts) {
+    const byRank = [...this.design.parts].sort((a, b) => this.tapRank(a) - this.tapRank(b));
+    for (const other of byRank) {
       if (other === part || neighbours.has(other.id)) continue;
       for (const [a, [ax, ay]] of pointsInPlane(other)) {
         for (const [b, [bx, by]] of own) {
           const apart = Math.hypot(bx - ax, by - ay);
-          if (apart >= least || this.optionsFor(a, b).refusal) continue;
+          if (apart > least - onePlace || this.optionsFor(a, b).refusal) continue;
           least = apart;
           nearest = { a, b };
         }
@@ -414,9 +437,13 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     return this.design.traces?.some(trace => samePoint(trace, point)) ?? false;
   }
 
-  /** Puts the parts where the engine has them, which is no edit of the learner's. */
+  /**
+   * Puts the parts where the engine has them, which is no edit of the learner's. A mechanism that was
+   * assembled before stays exactly as it is, so that it comes back as it was saved.
+   */
   applyAssembly(assembly: MechanismAssembly): void {
     const assembled = designWithPoses(this.design, assembly);
+    if (samePlaces(this.design, assembled)) return;
     if (this.problem(assembled) === null) this.replaceDesign(assembled);
   }
 
@@ -427,6 +454,12 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     if (!keepPending) this.pending = null;
     this.choosing = null;
     this.emit();
+  }
+
+  /** The learner has tapped a part, perhaps the selected one again. */
+  pick(id: string): void {
+    this.picks++;
+    this.select({ kind: "part", id });
   }
 
   cancel(): void {
@@ -515,4 +548,17 @@ function snapLoosePart(
   const [px, py] = pointInPlane(part, loose.point);
   part.x = roundTo(part.x + x - px, 6);
   part.y = roundTo(part.y + y - py, 6);
+}
+
+const settled = 1e-8; // metres and degrees that two assemblies of one mechanism may differ by
+
+function samePlaces(one: Readonly<MechanismDesign>, other: MechanismDesign): boolean {
+  const near = (a = 0, b = 0) => Math.abs(a - b) < settled;
+  return (
+    near(one.driver?.startDeg, other.driver?.startDeg) &&
+    one.parts.every((part, i) => {
+      const { x, y, angleDeg } = other.parts[i]!;
+      return near(part.x, x) && near(part.y, y) && near(part.angleDeg, angleDeg);
+    })
+  );
 }

@@ -14,8 +14,8 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { normalizeDegrees, radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed } from "../../../i18n/numbers.ts";
-import { byId } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import { doEditKey } from "../../editing/editKeys.ts";
 import type {
@@ -24,6 +24,7 @@ import type {
   LessonEditor,
   RunHandle,
 } from "../../editing/lessonEditor.ts";
+import { EditorPlaces } from "../../editing/places.ts";
 import { StatusLine } from "../../editing/statusLine.ts";
 import { TrayPull } from "../../editing/trayPull.ts";
 import { RunDriver } from "../../stage/runDriver.ts";
@@ -77,7 +78,7 @@ export class MechanismEditor implements LessonEditor {
   /** The question about a joint to which the keyboard was taken. */
   private asked: JointChoice | null = null;
   private readonly line: StatusLine;
-  /** What keeps the mechanism from moving, as the status line tells it by itself. */
+  /** The fault that keeps the mechanism from moving, as the status line words it. */
   private problem = "";
 
   /** The learner has pressed Start, and wants to know what is wrong. */
@@ -89,19 +90,22 @@ export class MechanismEditor implements LessonEditor {
   private outcomes = 0;
   private analyses = 0;
 
-  constructor(context: EditorContext) {
+  constructor(
+    context: EditorContext,
+    private readonly places = new EditorPlaces(),
+  ) {
     const { pack, features, host, saved } = context;
     const task = pack.lesson?.mechanismBuilder;
     if (!task) throw new Error("the lesson has no mechanism to build");
     this.context = context;
-    // whatever the project holds, the model checks it
+    // a saved design that doesn't fit the lesson is refused by the model
     const design = saved?.design as MechanismDesign | undefined;
     const model = new MechanismEditModel(task, mechanismOffer(task, features), design);
     this.model = model;
     this.challenges = { ...saved?.challenges };
     this.texts = new MechanismTexts(pack, host.lang, model);
 
-    this.line = new StatusLine((text, error) => host.status(text, error));
+    this.line = new StatusLine((...said) => host.status(...said));
 
     const pulled = () => this.pulled?.type;
     const commands = {
@@ -120,8 +124,8 @@ export class MechanismEditor implements LessonEditor {
       turnMotor: (degrees: number, group: string | null) => this.turnMotor(degrees, group),
       edit: (change: () => void) => this.edit(change),
     };
-    this.tools = new MechanismTools(model, this.texts, commands);
-    this.panel = new MechanismPanel(model, this.texts, commands);
+    this.tools = new MechanismTools(model, this.texts, commands, places);
+    this.panel = new MechanismPanel(model, this.texts, commands, places);
     this.gestures = new MechanismGestures(model, {
       view: () => this.view3d,
       running: () => this.running,
@@ -168,7 +172,7 @@ export class MechanismEditor implements LessonEditor {
   }
 
   get hasResults(): boolean {
-    // of parts that don't hold together there is nothing to read yet
+    // parts that aren't assembled have no results
     return this.attempted && !this.stale && this.analysis?.assembly?.ok === true;
   }
 
@@ -182,7 +186,7 @@ export class MechanismEditor implements LessonEditor {
   }
 
   unmount(): void {
-    // what is in the air stays where it is
+    // ends a drag under way; the part stays where it is
     this.gestures.end();
     this.line.settle("refusal");
     this.problem = "";
@@ -210,16 +214,17 @@ export class MechanismEditor implements LessonEditor {
   }
 
   /**
-   * Takes a keyboard along to the question about a new joint, and from there to the joint; and away
-   * from a button that has done all it can.
+   * Moves the keyboard focus to the new joint's question, then to the joint, and off buttons that
+   * became disabled.
    */
   private moveFocus(focus: Element): void {
     const { selected, choosing } = this.model;
     const asked = choosing !== null && choosing !== this.asked;
     this.asked = choosing;
     if (!asked && focus.isConnected && !focus.matches(":disabled")) return;
-    const joint = selected?.kind === "joint" && !asked ? `#mj_${selected.id}` : "#editorBar";
-    document.querySelector<HTMLElement>(`${joint} button:enabled`)?.focus();
+    const place = selected?.kind === "joint" && !asked ? `mj_${selected.id}` : "editorBar";
+    const buttons = document.getElementById(this.places.id(place));
+    buttons?.querySelector<HTMLElement>("button:enabled")?.focus();
   }
 
   refresh3d(): Promise<void> {
@@ -254,7 +259,10 @@ export class MechanismEditor implements LessonEditor {
     this.line.say(this.texts.text(key, vars), error ? "refusal" : "note");
   }
 
-  /** Takes back why something was refused, down to what is wrong anyway. */
+  /**
+   * Clears the last refusal. If a fault still keeps the mechanism from moving, the line tells that
+   * again.
+   */
   private settle(): void {
     if (this.line.settle("refusal") && this.problem) this.line.say(this.problem, "refusal");
   }
@@ -265,7 +273,7 @@ export class MechanismEditor implements LessonEditor {
     return refusal !== null;
   }
 
-  // What the learner does
+  // The learner's actions
 
   /** Does an edit, unless there is a run of the design as it is. */
   private edit(change: () => void): void {
@@ -273,7 +281,7 @@ export class MechanismEditor implements LessonEditor {
     else change();
   }
 
-  /** Returns the new part's id, if there is one. */
+  /** Adds a part and returns its id, or undefined when it was refused. */
   private add(type: MechanismPartType, group: string | null = null): string | undefined {
     let added: string | undefined;
     this.edit(() => {
@@ -305,10 +313,11 @@ export class MechanismEditor implements LessonEditor {
       if (isIn) end();
       this.drawSoon("selection");
     };
+    const { places } = this;
     return new TrayPull(
       {
         get root() {
-          return byId("gl");
+          return places.element("gl");
         },
         toBoard: (x, y) => [x, y],
         follow,
@@ -321,7 +330,8 @@ export class MechanismEditor implements LessonEditor {
         putBack: () =>
           finish(() => {
             this.gestures.end();
-            this.model.undo();
+            this.model.retract();
+            this.line.clear();
           }),
       },
     );
@@ -332,13 +342,16 @@ export class MechanismEditor implements LessonEditor {
       const { model, texts } = this;
       if (this.tell(model.tapPoint(point).refusal)) return;
       if (model.choosing) this.ask(model.choosing);
-      else if (model.pending) this.say("m_tapSecond", { first: texts.point(model.pending) });
-      else this.line.clear();
+      else if (model.pending) {
+        const first = model.pending;
+        this.line.say(() => texts.text("m_tapSecond", { first: texts.point(first) }));
+      } else this.line.clear();
     });
   }
 
   private ask({ a, b }: JointChoice): void {
-    this.say("m_chooseType", { a: this.texts.point(a), b: this.texts.point(b) });
+    const { texts } = this;
+    this.line.say(() => texts.text("m_chooseType", { a: texts.point(a), b: texts.point(b) }));
   }
 
   private connect(type: MechanismJointType, group: string | null = null): void {
@@ -393,7 +406,7 @@ export class MechanismEditor implements LessonEditor {
       const turn = degrees - from;
       const target = Math.abs(turn) < 180 ? degrees : from + turn - 360 * Math.round(turn / 360);
       const { assembly: reached, clamped } = reassembleAt(context, compiled, assembly, target);
-      // a motor that is turned on and on by hand would leave the angles that a design may have
+      // turned round and round by hand, the angle would grow beyond what a design may have
       if (Math.abs(reached.startDeg) > mechanismLimits.angle) reached.startDeg %= 360;
       this.turning = true;
       const kept = model.setMotorAngle(reached.startDeg, group);
@@ -443,9 +456,9 @@ export class MechanismEditor implements LessonEditor {
     this.drawSoon(designChanged ? "design" : "selection");
   }
 
-  // What the engine says of the design
+  // The engine's analysis
 
-  /** The picture of the change comes first. */
+  /** Analyses the design after the change has been drawn. */
   private analyseSoon(): void {
     if (this.timer !== undefined) return;
     const pause = Math.max(0, this.analysedAt + analysisPause - performance.now());
@@ -488,7 +501,7 @@ export class MechanismEditor implements LessonEditor {
     this.drawSoon("design");
   }
 
-  /** Says what is wrong as soon as the learner can't see it coming, and takes it back in time. */
+  /** Shows faults that need no Start to be told, and clears the message once they are mended. */
   private warn({ issues }: MechanismAnalysis): void {
     const fault = issues.find(({ severity, code }) => severity === "error" && toldAtOnce.has(code));
     const problem = fault ? this.texts.issue(fault) : "";
@@ -515,6 +528,8 @@ export class MechanismEditor implements LessonEditor {
 
   prepare(): RunHandle | undefined {
     this.gestures.end();
+    // a question about a joint can't be answered while the mechanism runs
+    this.model.cancel();
     this.attempted = true;
     this.analyse();
     const { model, context, texts } = this;
@@ -525,7 +540,9 @@ export class MechanismEditor implements LessonEditor {
       : [];
     if (solved.length > 0) {
       const titles = solved.map(({ titleKey }) => texts.ofPack(titleKey));
-      this.say("bld_challengeDone", { title: titles.join(", ") });
+      this.line.praise(
+        texts.text("bld_challengeDone", { title: joinNames(texts.language, titles) }),
+      );
       context.host.saveSoon();
     }
     this.outcomes++;
@@ -571,7 +588,7 @@ export class MechanismEditor implements LessonEditor {
     this.drawSoon("design");
   }
 
-  // What is kept and read
+  // Saved work, and reading for automation
 
   state() {
     const { metrics } = this.analysis ?? {};
@@ -622,7 +639,7 @@ export class MechanismEditor implements LessonEditor {
   };
 }
 
-/** The element that a keyboard is on; a pointer leaves the focus where it likes. */
+/** The focused button, if the learner works with the keyboard. */
 function keyboardFocus(): Element | null {
   const focus = document.activeElement;
   return focus?.matches("button:focus-visible") ? focus : null;

@@ -1,6 +1,7 @@
 import type { MechanismAssembly } from "../../../../core/src/builders/mechanism/assembly.ts";
 import { orientJoint } from "../../../../core/src/builders/mechanism/joints.ts";
 import type { MechanismPart, MechanismPointRef } from "../../../../core/src/lesson/builderTasks.ts";
+import { endTyping } from "../../../page/dom.ts";
 import type { View3D } from "../../stage/view3d.ts";
 import {
   isLoose,
@@ -13,7 +14,7 @@ import { toPlaneCoordinates, workingPlaneOf } from "./mechanismScene.ts";
 
 type PlanePoint = [x: number, y: number];
 
-/** What the gestures need of the editor, and what they ask of it. */
+/** The editor, as the gestures see it. */
 export interface GestureHost {
   view(): View3D | undefined;
   running(): boolean;
@@ -40,7 +41,7 @@ interface Gesture {
   reach: number;
   part: string | null;
   point: MechanismPointRef | null;
-  /** It is no tap any more, whatever it does. */
+  /** The pointer has moved, so the press is no tap. */
   moved: boolean;
   drag?: Drag;
 }
@@ -52,10 +53,10 @@ type Drag =
   /** The pointer's direction from the motor, and the angle of the motor that belongs to it. */
   | { kind: "turn"; pointerDeg: number; motorDeg: number };
 
-/** What of a pointer's event counts here. */
+/** The part of a pointer event that the gestures use. */
 type PointerPlace = Pick<PointerEvent, "clientX" | "clientY" | "pointerId">;
 
-/** What a drag changes is undone together. */
+/** All changes of a drag are undone together. */
 export const dragGroup = "drag";
 const tapPixels = 6;
 const tapMs = 600;
@@ -80,7 +81,8 @@ export class MechanismGestures {
 
   down(event: PointerEvent): boolean {
     const view = this.host.view();
-    if (!view) return false;
+    if (!view || event.button !== 0) return false;
+    endTyping();
     if (this.gesture) {
       // a second finger moves the picture
       this.end();
@@ -124,7 +126,8 @@ export class MechanismGestures {
       const turn = pointerDeg - drag.pointerDeg;
       const wanted = drag.motorDeg + turn - 360 * Math.round(turn / 360);
       this.host.turnMotor(wanted, dragGroup);
-      // from where the motor is now, or a jammed one would have to be wound back first
+      // measured from the motor's real angle: otherwise a jammed motor would ignore the pointer until
+      // it had come all the way back
       drag.pointerDeg = pointerDeg;
       drag.motorDeg = this.host.assembly()?.startDeg ?? wanted;
     }
@@ -142,7 +145,7 @@ export class MechanismGestures {
     if (!this.gesture || this.gesture.pointer === event.pointerId) this.end();
   }
 
-  /** What has been moved so far stays, as one step to undo. */
+  /** Ends the drag. The part stays where it is, as one step to undo. */
   end(): void {
     this.gesture = undefined;
     this.meet(null);
@@ -158,7 +161,7 @@ export class MechanismGestures {
   private tap({ point, part }: Gesture): void {
     const { model } = this;
     if (point) this.host.tapPoint(point);
-    else if (part !== null) model.select({ kind: "part", id: part });
+    else if (part !== null) model.pick(part);
     else if (model.pending || model.choosing) model.cancel();
     else if (model.selected) model.select(null);
   }
@@ -194,7 +197,7 @@ export class MechanismGestures {
     return (Math.atan2(y - py, x - px) * 180) / Math.PI;
   }
 
-  // What is under the pointer
+  // Finding the thing under the pointer
 
   planeAt(clientX: number, clientY: number): PlanePoint | null {
     const { design, task } = this.model;
@@ -208,10 +211,7 @@ export class MechanismGestures {
     return a && b ? Math.hypot(b[0] - a[0], b[1] - a[1]) : 0;
   }
 
-  /**
-   * The point that a press means. Joined points lie on each other: then the one that the learner can
-   * do most with wins, and while a joint is being made, the one of another part.
-   */
+  /** The point that a press means. Joined points lie on each other. */
   private markerAt(view: View3D, x: number, y: number, reach: number): MechanismPointRef | null {
     const found = view.pickMarkers(x, y, reach);
     const near = found.filter(({ d }) => d <= found[0]!.d + together);
@@ -220,19 +220,10 @@ export class MechanismGestures {
       const [partId, point] = id.split(".") as [string, MechanismPointRef["point"]];
       const index = parts.findIndex(part => part.id === partId);
       const part = parts[index];
-      return part ? [{ part: partId, point, index, rank: this.rank(part) }] : [];
+      return part ? [{ part: partId, point, index, rank: this.model.tapRank(part) }] : [];
     });
     const [best] = points.sort((a, b) => a.rank - b.rank || b.index - a.index);
     return best ? { part: best.part, point: best.point } : null;
-  }
-
-  private rank({ id, type }: MechanismPart): number {
-    const { pending, selected, driven } = this.model;
-    if (id === pending?.part) return 5;
-    if (type === "support") return 0;
-    if (selected?.kind === "part" && selected.id === id) return 1;
-    if (id === driven) return 2;
-    return type === "slider" ? 3 : 4;
   }
 
   /** The part under the pointer, or the one beside it: a link may be thinner than a finger. */

@@ -20,7 +20,7 @@ import { offsetOf } from "./mechanismScene.ts";
 
 export interface OverlayOptions {
   poses: readonly BodyPose[];
-  /** What one turn of the motor does, when the mechanism is assembled. */
+  /** The mechanism's movement over one turn of the motor, when it is assembled. */
   motion: MechanismMotion | null;
   assembled: boolean;
   pending: MechanismPointRef | null;
@@ -42,7 +42,10 @@ const traceColours = [0x9333ea, 0x0d9488, 0xdb2777, 0x92400e];
 const markerHeight = 0.05; // metres over the plane
 const openGap = 0.001; // metres at which a joint is seen to be open
 
-/** The points that can be tapped, and lines for what is open and for what will move where. */
+/**
+ * Returns the points that can be tapped, and lines for open joints, traced paths and the parts'
+ * range of movement.
+ */
 export function mechanismOverlay(design: MechanismDesign, options: OverlayOptions): ViewOverlay {
   const lines = options.assembled ? [] : gapLines(design, options.poses);
   const { motion } = options;
@@ -80,7 +83,7 @@ function markers(design: MechanismDesign, options: OverlayOptions): OverlayMarke
   );
 }
 
-/** Between the points of joints that don't meet. */
+/** Lines between the points of joints that are still open. */
 function gapLines(design: MechanismDesign, poses: readonly BodyPose[]): OverlayLine[] {
   return design.joints.flatMap(({ id, type, a, b }) => {
     const [from, to] = [worldPoint(design, a, poses), worldPoint(design, b, poses)];
@@ -90,7 +93,7 @@ function gapLines(design: MechanismDesign, poses: readonly BodyPose[]): OverlayL
   });
 }
 
-/** Lines by the motion that they show: the engine takes its time to tell where the parts are. */
+/** The lines that belong to each motion, which take long to compute. */
 const drawn = new WeakMap<MechanismMotion, Map<string, Vector3[]>>();
 
 function pathOf(motion: MechanismMotion, id: string, draw: () => Vector3[]): Vector3[] {

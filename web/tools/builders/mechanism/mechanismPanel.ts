@@ -4,6 +4,7 @@ import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type { MechanismAnalysis } from "../../../../core/src/builders/mechanism/analysis.ts";
 import { orientJoint, slidesAndSwings } from "../../../../core/src/builders/mechanism/joints.ts";
 import type { MechanismMotion } from "../../../../core/src/builders/mechanism/motion.ts";
+import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
 import { mechanismPointsByType } from "../../../../core/src/builders/mechanism/plane.ts";
 import type {
   MechanismDesignJoint,
@@ -13,9 +14,10 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { JointState } from "../../../../core/src/protocol/messages.ts";
+import { nameWithValue } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
-import { byId, setHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
+import sheet from "../../../styles/mechanismBuilder.css?url";
 import {
   cardNote,
   cardTitle,
@@ -24,15 +26,20 @@ import {
   numberSliderRow,
 } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
+import type { EditorPlaces } from "../../editing/places.ts";
+import { SelectedCard } from "../../editing/selectedCard.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { isLoose, type MechanismEditModel, samePoint } from "./mechanismEditModel.ts";
 import { type MechanismTexts, measured } from "./mechanismTexts.ts";
 import type { MechanismCommands } from "./mechanismTools.ts";
 
-/** What the cards show besides the design. */
-export interface PanelState {
+await styleSheet(sheet);
+
+/** The state that the cards show besides the design. */
+export interface MechanismPanelState {
   challenges: Readonly<Record<string, ChallengeState>>;
   analysis: MechanismAnalysis | undefined;
-  /** What the run measures now. */
+  /** The run's present measurements. */
   live: Readonly<Record<string, number>> | null;
   running: boolean;
   /** The learner has pressed Start and wants to know what is wrong. */
@@ -74,37 +81,49 @@ export const toldAtOnce: ReadonlySet<string> = new Set([
 
 /** The challenges, the mechanism and its parts, the selected one, and what the engine says. */
 export class MechanismPanel {
+  private readonly card: SelectedCard;
+
   constructor(
     private readonly model: MechanismEditModel,
     private readonly texts: MechanismTexts,
     private readonly commands: PanelCommands,
-  ) {}
+    private readonly places: EditorPlaces,
+  ) {
+    this.card = new SelectedCard(places);
+  }
 
-  render(state: PanelState): void {
-    const { texts, model } = this;
+  render(state: MechanismPanelState): void {
+    const { texts, model, places } = this;
     const { challenges = [], examples } = model.task;
-    const list = byId<HTMLSelectElement>("bExamples");
+    const list = places.element<HTMLSelectElement>("bExamples");
     list.disabled = state.running;
-    renderTasks([byId("bChallenges"), list], {
+    renderTasks([places.element("bChallenges"), list], {
       ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
+      id: places.id,
       ofPack: key => texts.ofPack(key),
     });
-    render(this.mechanism(state), byId("bMech"));
-    const selection = this.selection(state);
-    render(selection ?? nothing, byId("bSelected"));
-    setHidden(byId("bSelectedCard"), selection === undefined);
-    render(this.results(state), byId("bResults"));
+    render(this.mechanism(state), places.element("bMech"));
+    this.card.show(model.selected, model.picks, () => this.selection(state));
+    render(this.results(state), places.element("bResults"));
   }
 
   destroy(): void {
+    const { places } = this;
     const cards = ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"];
-    clearCards(cards.map(byId), byId("bSelectedCard"));
-    byId<HTMLSelectElement>("bExamples").disabled = false;
+    clearCards(
+      cards.map(name => places.element(name)),
+      places.element("bSelectedCard"),
+    );
+    places.element<HTMLSelectElement>("bExamples").disabled = false;
+  }
+
+  private id(name: string): string {
+    return this.places.id(name);
   }
 
   // The mechanism
 
-  private mechanism({ running }: PanelState) {
+  private mechanism({ running }: MechanismPanelState) {
     const { model, texts } = this;
     const { parts, joints } = model.design;
     return html`${this.planes(running)} ${this.motor(running)}
@@ -112,13 +131,13 @@ export class MechanismPanel {
         parts.length === 0
           ? nothing
           : html`<h4>${texts.text("m_partsList")}</h4>
-            <ul id="mParts" class="pieces">${parts.map(part => this.partItem(part))}</ul>`
+            <ul id=${this.id("mParts")} class="pieces">${parts.map(part => this.partItem(part))}</ul>`
       }
       <h4>${texts.text("m_joints")}</h4>
       ${
         joints.length === 0
           ? html`<p class="note">${texts.text("m_noJoints")}</p>`
-          : html`<ul id="mJoints" class="pieces">${joints.map(joint => this.jointItem(joint))}</ul>`
+          : html`<ul id=${this.id("mJoints")} class="pieces">${joints.map(joint => this.jointItem(joint))}</ul>`
       }`;
   }
 
@@ -127,7 +146,7 @@ export class MechanismPanel {
     const { planes } = model.task;
     if (planes.length < 2 || !model.allowed("plane")) return nothing;
     return choiceRow({
-      ...{ id: "mPlane", label: texts.text("m_plane"), list: true, disabled: running },
+      ...{ id: this.id("mPlane"), label: texts.text("m_plane"), list: true, disabled: running },
       choices: planes.map(({ id, labelKey }) => ({
         value: id,
         label: labelKey === undefined ? id : texts.ofPack(labelKey),
@@ -141,12 +160,13 @@ export class MechanismPanel {
     const { model, texts, commands } = this;
     const { driver } = model.design;
     const joint = driver && model.joint(driver.joint);
-    if (!joint) return html`<p id="mNoMotor" class="note">${texts.text("m_noMotor")}</p>`;
+    if (!joint)
+      return html`<p id=${this.id("mNoMotor")} class="note">${texts.text("m_noMotor")}</p>`;
     const { a, b } = orientJoint(model.design, joint);
     const place = { joint: texts.joint(joint.id), a: texts.point(a), b: texts.point(b) };
     return html`<p><b>${texts.text("m_motorOn", place)}</b></p>
       ${this.numberRow({
-        id: "mSpeed",
+        id: this.id("mSpeed"),
         label: texts.text("m_speed"),
         value: driver.speedDegPerSecond,
         ...model.speedRange,
@@ -154,7 +174,7 @@ export class MechanismPanel {
         disabled: running,
       })}
       ${this.numberRow({
-        id: "mAngle",
+        id: this.id("mAngle"),
         label: texts.text("m_angle"),
         value: roundTo(((driver.startDeg % 360) + 360) % 360, 1),
         min: 0,
@@ -166,7 +186,7 @@ export class MechanismPanel {
       <p class="note">${texts.text("m_angleHint")}</p>
       ${
         model.allowed("drive")
-          ? html`<button id="mMotorOff" type="button" class="btn" ?disabled=${running}
+          ? html`<button id=${this.id("mMotorOff")} type="button" class="btn" ?disabled=${running}
               @click=${() => commands.edit(() => model.clearDriver())}>${texts.text("m_motorOff")}</button>`
           : nothing
       }`;
@@ -177,7 +197,7 @@ export class MechanismPanel {
     const selected = model.selected?.id === id;
     const links = model.design.parts.filter(part => part.type === "link");
     const colour = type === "link" ? `link-${links.findIndex(part => part.id === id) % 4}` : type;
-    return html`<li class=${selected ? "sel" : ""}><button id="mp_${id}" type="button" class="btn quiet"
+    return html`<li class=${selected ? "sel" : ""}><button id=${this.id(`mp_${id}`)} type="button" class="btn quiet"
       aria-pressed=${selected} @click=${() => model.select({ kind: "part", id }, true)}
     ><span class="swatch ${colour}"></span><span>${texts.partWithRole(id)}</span></button></li>`;
   }
@@ -188,16 +208,16 @@ export class MechanismPanel {
     const selected = model.selected?.id === id;
     const motor = model.design.driver?.joint === id ? " ⚙" : "";
     const ends = texts.ends(orientJoint(model.design, joint));
-    return html`<li id="mj_${id}" class=${selected ? "sel" : ""}><button type="button" class="btn quiet"
+    return html`<li id=${this.id(`mj_${id}`)} class=${selected ? "sel" : ""}><button type="button" class="btn quiet"
       aria-pressed=${selected} @click=${() => model.select({ kind: "joint", id })}
-    >${texts.joint(id)} ${texts.typeName(type)}${motor}: ${ends}</button></li>`;
+    >${nameWithValue(texts.language, `${texts.joint(id)} ${texts.typeName(type)}${motor}`, ends)}</button></li>`;
   }
 
   /** A number that is changed in one step to undo, however far its slider goes. */
   private numberRow({ set, ...row }: NumberRow) {
     return numberSliderRow({
       ...row,
-      // what is refused or rounded is told by the field
+      // the model rounds and limits the number; the field then shows the one that was kept
       nearest: typed => typed,
       set: value => {
         set(value, null);
@@ -213,7 +233,7 @@ export class MechanismPanel {
 
   // The selected part or joint
 
-  private selection(state: PanelState) {
+  private selection(state: MechanismPanelState) {
     const { selected } = this.model;
     if (!selected) return undefined;
     const { model, texts, commands } = this;
@@ -223,13 +243,13 @@ export class MechanismPanel {
     return html`${part ? this.partCard(part, state) : joint ? this.jointCard(joint, state) : nothing}
       ${
         removable
-          ? html`<button id="mDelete" type="button" class="btn" ?disabled=${state.running}
+          ? html`<button id=${this.id("mDelete")} type="button" class="btn" ?disabled=${state.running}
               @click=${() => commands.remove()}>${texts.text("m_delete")}</button>`
           : nothing
       }`;
   }
 
-  private partCard(part: MechanismPart, { analysis, running }: PanelState) {
+  private partCard(part: MechanismPart, { analysis, running }: MechanismPanelState) {
     const { model, texts, commands } = this;
     const { id, type } = part;
     const entry = model.entryOf(type);
@@ -239,7 +259,7 @@ export class MechanismPanel {
       ${
         type === "link" && entry?.length
           ? this.numberRow({
-              id: "mLength",
+              id: this.id("mLength"),
               label: texts.text("m_length"),
               value: part.length ?? 0,
               min: entry.length.min,
@@ -266,19 +286,19 @@ export class MechanismPanel {
       disabled,
     });
     return html`${this.numberRow({
-      id: "mX",
+      id: this.id("mX"),
       label: texts.text("m_x"),
       ...along(0, x),
       set: (value, group) => commands.edit(() => model.move(id, value, y, group)),
     })}
     ${this.numberRow({
-      id: "mY",
+      id: this.id("mY"),
       label: texts.text("m_y"),
       ...along(1, y),
       set: (value, group) => commands.edit(() => model.move(id, x, value, group)),
     })}
     ${this.numberRow({
-      id: "mRot",
+      id: this.id("mRot"),
       label: texts.text("m_rot"),
       value: roundTo(angleDeg, 1),
       min: -180,
@@ -292,11 +312,11 @@ export class MechanismPanel {
   /** For those who can't tap the points themselves. */
   private connectRow(points: readonly MechanismPointRef[], running: boolean) {
     const { model, texts, commands } = this;
-    return html`<div class="points" role="group" aria-labelledby="mConnectFrom">
-      <span id="mConnectFrom" class="note">${texts.text("m_connectFrom")}:</span>
+    return html`<div class="points" role="group" aria-labelledby=${this.id("mConnectFrom")}>
+      <span id=${this.id("mConnectFrom")} class="note">${texts.text("m_connectFrom")}:</span>
       ${points.map(point => {
         const pending = samePoint(model.pending, point);
-        return html`<button id="mConnect_${point.point}" type="button" class="btn" ?disabled=${running}
+        return html`<button id=${this.id(`mConnect_${point.point}`)} type="button" class="btn" ?disabled=${running}
           aria-label=${texts.text("m_connectPoint", { point: texts.point(point) })}
           aria-pressed=${pending} @click=${() => commands.tapPoint(point)}
         >${pending ? "● " : ""}${points.length > 1 ? texts.pointName(point.point) : texts.part(point.part)}</button>`;
@@ -306,35 +326,37 @@ export class MechanismPanel {
 
   private pathRow(points: readonly MechanismPointRef[]) {
     const { model, texts } = this;
-    return html`<div class="points" role="group" aria-labelledby="mPathOf">
-      <span id="mPathOf" class="note">${texts.text("m_points")}:</span>
+    const full = (model.design.traces ?? []).length >= mechanismLimits.traces;
+    return html`<div class="points" role="group" aria-labelledby=${this.id("mPathOf")}>
+      <span id=${this.id("mPathOf")} class="note">${texts.text("m_points")}:</span>
       ${points.map(point => {
         const traced = model.isTraced(point);
-        return html`<button id="mTrace_${point.point}" type="button" class="btn" aria-pressed=${traced}
+        return html`<button id=${this.id(`mTrace_${point.point}`)} type="button" class="btn" aria-pressed=${traced}
+          ?disabled=${!traced && full}
           @click=${() => model.toggleTrace(point)}
         >${traced ? "✓ " : ""}${texts.pointName(point.point)}</button>`;
       })}
     </div>`;
   }
 
-  private jointCard(joint: MechanismDesignJoint, { running }: PanelState) {
+  private jointCard(joint: MechanismDesignJoint, { running }: MechanismPanelState) {
     const { model, texts, commands } = this;
     const { id, type } = joint;
     const canDrive =
       type === "revolute" && model.allowed("drive") && model.design.driver?.joint !== id;
     return html`${cardTitle(`${texts.joint(id)} – ${texts.typeName(type)}`)}
-      ${cardNote(`${texts.ends(joint)}: ${texts.text(`m_${type}_hint`)}`)}
+      ${cardNote(nameWithValue(texts.language, texts.ends(joint), texts.text(`m_${type}_hint`)))}
       ${
         canDrive
-          ? html`<button id="mMotorHere" type="button" class="btn primary" ?disabled=${running}
+          ? html`<button id=${this.id("mMotorHere")} type="button" class="btn primary" ?disabled=${running}
               @click=${() => commands.setDriver(id)}>⚙ ${texts.text("m_motorHere")}</button>`
           : nothing
       }`;
   }
 
-  // What the engine says
+  // The engine's analysis
 
-  private results({ analysis, attempted, running, live: values }: PanelState) {
+  private results({ analysis, attempted, running, live: values }: MechanismPanelState) {
     if (!analysis) return nothing;
     const { texts } = this;
     const { assembly, motion, issues } = analysis;
@@ -342,17 +364,19 @@ export class MechanismPanel {
       attempted || severity === "info" || toldAtOnce.has(code);
     const boxes = issues
       .filter(told)
-      .map(issue => findingBox(`mi_${issue.code}`, texts.issue(issue), issue.severity === "error"));
+      .map(issue =>
+        findingBox(this.id(`mi_${issue.code}`), texts.issue(issue), issue.severity === "error"),
+      );
     if (!assembly?.ok || !motion) return boxes.length > 0 ? boxes : nothing;
     const canRun = issues.every(({ severity }) => severity !== "error");
     const turns = motion.fullTurn ? ` ${texts.text("m_status_turns")}` : "";
     return html`${boxes}
-      <p id="mAssembled" class="okline">✓ ${texts.text("m_status_ok")}${turns}</p>
-      ${running || !canRun ? nothing : html`<p id="mReady" class="note">${texts.text("m_ready")}</p>`}
-      <table id="mLive" class="rtable answer" ?hidden=${!values}>
+      <p id=${this.id("mAssembled")} class="okline">✓ ${texts.text("m_status_ok")}${turns}</p>
+      ${running || !canRun ? nothing : html`<p id=${this.id("mReady")} class="note">${texts.text("m_ready")}</p>`}
+      <table id=${this.id("mLive")} class="rtable answer" ?hidden=${!values}>
         ${values ? this.rows("m_res_now", "ml", this.measurements(values)) : nothing}
       </table>
-      <table id="mMetrics" class="rtable answer">
+      <table id=${this.id("mMetrics")} class="rtable answer">
         ${guard([motion, texts.language], () =>
           this.rows("m_res_engine", "mr", this.metrics(analysis, motion)),
         )}
@@ -363,7 +387,7 @@ export class MechanismPanel {
     return html`<caption>${this.texts.text(caption)}</caption>
       <tbody>${rows.map(
         ({ id, label, value }) =>
-          html`<tr id="${prefix}_${id}"><th scope="row">${label}</th><td>${value}</td></tr>`,
+          html`<tr id=${this.id(`${prefix}_${id}`)}><th scope="row">${label}</th><td>${value}</td></tr>`,
       )}</tbody>`;
   }
 

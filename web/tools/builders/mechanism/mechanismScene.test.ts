@@ -1,10 +1,6 @@
 import { expect, it } from "vitest";
 import type { MechanismMotion } from "../../../../core/src/builders/mechanism/motion.ts";
-import {
-  crankSlider,
-  fourBar,
-  task,
-} from "../../../../core/src/builders/mechanism/sampleMechanism.ts";
+import { crankSlider, fourBar, task } from "../../../../core/src/testing/sampleMechanism.ts";
 import { mechanismOverlay } from "./mechanismOverlay.ts";
 import {
   mechanismPoses,

@@ -34,7 +34,7 @@ import {
   onBody,
   solid,
   surface,
-} from "../../design/scenes.ts";
+} from "../../stage/scenes.ts";
 import type { StageScene } from "../../stage/stageScene.ts";
 import { pointInPlane, turned } from "./mechanismEditModel.ts";
 

@@ -4,7 +4,7 @@ import type { JointChoice, MechanismEditModel } from "./mechanismEditModel.ts";
 import { mechanismOverlay } from "./mechanismOverlay.ts";
 import { mechanismPoses, mechanismScene } from "./mechanismScene.ts";
 
-/** What the picture shows besides the design. */
+/** The state that the picture shows besides the design. */
 export interface StageState {
   analysis: MechanismAnalysis | undefined;
   /** The run moves the parts. */

@@ -8,6 +8,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber, formatPrecision } from "../../../i18n/numbers.ts";
 import type { MechanismEditModel } from "./mechanismEditModel.ts";
 
@@ -90,7 +91,10 @@ export class MechanismTexts {
       name,
       Number.isInteger(value) ? formatPlainNumber(value) : formatFixed(value, 1),
     ]);
-    const names = parts.map(id => this.part(id)).join(", ");
+    const names = joinNames(
+      this.lang(),
+      parts.map(id => this.part(id)),
+    );
     return this.text(`mi_${code}`, { ...Object.fromEntries(numbers), parts: names, detail });
   }
 }

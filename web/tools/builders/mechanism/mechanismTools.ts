@@ -4,7 +4,8 @@ import type {
   MechanismPaletteItem,
   MechanismPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { byId, setHidden, setText } from "../../../page/dom.ts";
+import { setHidden, setText } from "../../../page/dom.ts";
+import type { EditorPlaces } from "../../editing/places.ts";
 import {
   commandButton,
   editTools,
@@ -18,7 +19,7 @@ import type { IconDrawing } from "../../widgets/icons.ts";
 import type { MechanismEditModel } from "./mechanismEditModel.ts";
 import type { MechanismTexts } from "./mechanismTexts.ts";
 
-/** What the learner asks for with the buttons over the mechanism and in its cards. */
+/** The commands of the buttons over the mechanism and in its cards. */
 export interface MechanismCommands {
   add(type: MechanismPartType): void;
   /** Parts are pulled out of the tray with it. */
@@ -56,10 +57,11 @@ export class MechanismTools {
     private readonly model: MechanismEditModel,
     private readonly texts: MechanismTexts,
     private readonly commands: MechanismCommands,
+    private readonly places: EditorPlaces,
   ) {}
 
   private get bar(): HTMLElement {
-    return byId("editorBar");
+    return this.places.element("editorBar");
   }
 
   render(running: boolean): void {
@@ -67,17 +69,21 @@ export class MechanismTools {
     bar.classList.add("mechanism-tools");
     const first = this.firstStep(running);
     render(model.choosing ? this.jointTypes() : this.tools(running, first), bar);
-    const tool = first && this.texts.entryName(first);
-    const hint = byId("stageHint");
-    setText(hint, tool === undefined ? "" : this.texts.text("m_emptyHint", { tool }));
-    setHidden(hint, tool === undefined);
+    this.hint(first && this.texts.text("m_emptyHint", { tool: this.texts.entryName(first) }));
+  }
+
+  /** Only the Lab's own stage, where ids have no prefix, has a place for a hint. */
+  private hint(text = ""): void {
+    if (this.places.prefix !== "") return;
+    const hint = this.places.element("stageHint");
+    setText(hint, text);
+    setHidden(hint, text === "");
   }
 
   destroy(): void {
     render(nothing, this.bar);
     this.bar.classList.remove("mechanism-tools");
-    setText(byId("stageHint"), "");
-    setHidden(byId("stageHint"), true);
+    this.hint();
   }
 
   /** The part to begin an empty mechanism with. */
@@ -94,7 +100,7 @@ export class MechanismTools {
     const { texts, commands } = this;
     const { a, b, types } = this.model.choosing!;
     const question = texts.text("m_connectAs", { a: texts.point(a), b: texts.point(b) });
-    return html`<p id="jtLabel">${question}</p>
+    return html`<p id=${this.places.id("jtLabel")} class="tool-question">${question}</p>
       ${toolGroup(
         "kind",
         types.map(type =>
@@ -122,10 +128,10 @@ export class MechanismTools {
     const parts = model.offer.parts.map(entry => {
       const { type } = entry;
       const part = {
-        id: `pal_${type}`,
+        id: this.places.id(`pal_${type}`),
         picture: iconPart(pictures[type]),
         name: html`<span class="plus">+ </span>${texts.entryName(entry)}`,
-        // a button that goes out under the finger would lose it
+        // a button that became disabled while its part is pulled out would lose the pointer
         disabled: type !== commands.pulled && (running || !this.canAdd(entry)),
         first: entry === first,
         choose: () => commands.add(type),
@@ -142,7 +148,7 @@ export class MechanismTools {
     return html`${tray(texts.text("palette"), [...parts, motor])}
       ${editTools(
         {
-          ...{ model, lang: texts.language, disabled: running },
+          ...{ model, lang: texts.language, disabled: running, id: this.places.id },
           undo: () => commands.undo(),
           redo: () => commands.redo(),
           remove: { enabled: selected !== null, run: () => commands.remove() },
@@ -152,14 +158,19 @@ export class MechanismTools {
   }
 
   private choice({ id, picture, label, hint, enabled = true, run }: Choice) {
-    return html`<button id=${id} type="button" title=${hint ?? nothing} class="tool labelled"
+    return html`<button id=${this.places.id(id)} type="button" title=${hint ?? nothing} class="tool labelled"
       ?disabled=${!enabled} @click=${run}
     >${iconPart(pictures[picture])}<span class="lbl">${label}</span></button>`;
   }
 
   private cancelButton(id: string) {
     const run = () => this.commands.cancel();
-    return commandButton({ id, icon: "close", label: this.texts.text("m_cancel"), run });
+    return commandButton({
+      id: this.places.id(id),
+      icon: "close",
+      label: this.texts.text("m_cancel"),
+      run,
+    });
   }
 }
 

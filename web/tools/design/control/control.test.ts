@@ -74,7 +74,7 @@ test("a setting steps on the lesson's values, wherever it stands", () => {
   expect(after(["kp", -1])).toEqual([1, true]);
   // the highest value lies between two steps
   expect(after(["ki", 1], ["ki", 1], ["ki", 1])).toEqual([0.9, false]);
-  // what is above its range comes down into it, and never by a step up
+  // a value above its new range becomes the highest allowed one, not the next step above that
   expect(after(["umax", 1])).toEqual([100, false]);
   expect(after(["umax", -1])).toEqual([80, true]);
   // without a limit the signal is quicker than with any

@@ -16,7 +16,7 @@ import { KindEditModel, type Selection } from "../kindEditModel.ts";
 export const loopBlocks = ["setpoint", "sum", "controller", "actuator", "plant", "sensor"] as const;
 export type LoopBlock = (typeof loopBlocks)[number];
 
-/** Where a disturbance comes into the loop: before the plant or after it. */
+/** The place at which a disturbance acts: before the plant or after it. */
 export type DisturbedPlace = ControlDisturbance["at"];
 
 export interface SwitchedDisturbance {
@@ -72,7 +72,7 @@ const settings: Readonly<Record<ControlSetting, Setting>> = {
       sensor.sample = value;
     },
   },
-  // the last step is the one that the loop is judged by
+  // the results refer to the last step
   setpoint: {
     operation: "setpoint",
     read: ({ setpoint }) => setpoint.at(-1)?.value,
@@ -91,15 +91,15 @@ const controllerSettings: Readonly<Record<ControllerType, readonly ControlSettin
 };
 
 /**
- * What a learner does to a control loop: its blocks stay, their settings change. A setting moves on
- * the steps that the lesson offers, which are counted from 0 at its lowest value.
+ * The operations on a control loop. Its blocks are fixed, only their settings change. Each setting has
+ * steps from the lesson's range, counted from 0 at the lowest value.
  */
 export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditorOptions> {
   override readonly removes = false;
 
   constructor(model: DesignModel<ControlDesign, ControlEditorOptions>) {
     super(model);
-    // the learner begins at the block that there is most to do with
+    // selects the first block that has something to change
     const first = (["controller", "setpoint", "actuator", "sensor"] as const).find(block =>
       this.canChange(block),
     );
@@ -115,7 +115,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     return this.design.controller.type === "open";
   }
 
-  /** The settings that have a meaning in the block as it is. */
+  /** Returns the settings that the block uses at present. */
   settingsOf(block: LoopBlock): readonly ControlSetting[] {
     switch (block) {
       case "setpoint":
@@ -132,6 +132,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
   }
 
   canChange(block: LoopBlock): boolean {
+    if (this.model.author && !this.model.frozen) return true;
     if (block === "controller" && (this.controllers.length > 1 || this.canSwitchAntiWindup)) {
       return true;
     }
@@ -144,16 +145,19 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     return settings[setting].read(this.design);
   }
 
-  /** The number of the highest value on the setting's steps; null when it isn't to be changed. */
+  /** Returns the number of the highest step, or null if the setting can't be changed. */
   lastStep(setting: ControlSetting): number | null {
     const range = this.options.ranges?.[setting];
     if (!range || !this.allowed(settings[setting].operation)) return null;
     const [lowest, highest, step] = range;
-    // the highest value may lie between two steps, where the lesson's rules would refuse it
+    // rounds down, because the rules refuse a highest value that lies between two steps
     return Math.floor((highest - lowest) / step + 1e-6);
   }
 
-  /** Where on its steps a setting is, perhaps between two; what has no limit is above them all. */
+  /**
+   * Returns the present value as a step, which may be a fraction; infinity if the setting is
+   * absent.
+   */
   stepNow(setting: ControlSetting): number {
     const [lowest, , step] = this.options.ranges?.[setting] ?? [0, 0, 1];
     const value = this.value(setting);
@@ -165,7 +169,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     return roundTo(lowest + step * size, 9);
   }
 
-  /** The step above the present value, or below it; null when there is none that way. */
+  /** Returns the next step above or below the present value, or null at the end of the range. */
   private nextStep(setting: ControlSetting, direction: 1 | -1): number | null {
     const last = this.lastStep(setting);
     if (last === null) return null;
@@ -187,7 +191,9 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     return this.model.commit(copy => settings[setting].write(copy, value));
   }
 
-  /** Moves a setting while it is held; ending the model's drag makes one step to undo of it all. */
+  /**
+   * Changes a setting while its slider is held. `endDrag` of the model makes it one step to undo.
+   */
   slide(setting: ControlSetting, step: number): void {
     const value = this.valueAt(setting, step);
     if (this.lastStep(setting) === null || value === this.value(setting)) return;
@@ -197,7 +203,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
 
   // The controller
 
-  /** The controllers to choose from. */
+  /** The controller types that the lesson offers. */
   get controllers(): readonly ControllerType[] {
     return this.allowed("controller") ? (this.options.controllers ?? []) : [];
   }
@@ -209,7 +215,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     });
   }
 
-  /** Only what adds up the error can wind up. */
+  /** Whether the controller has an integral part, for which anti-windup exists. */
   get integrates(): boolean {
     return ["pi", "pid"].includes(this.design.controller.type);
   }
@@ -226,11 +232,14 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
 
   // Disturbances
 
+  /** An author adds and removes disturbances instead of switching them. */
   get canDisturb(): boolean {
-    return this.allowed("disturbance");
+    return this.allowed("disturbance") && !this.model.author;
   }
 
-  /** What disturbs the loop at a place, or could: the lesson's own disturbances and those offered. */
+  /**
+   * Returns the lesson's own and the offered disturbances at a place, each with whether it is on.
+   */
   disturbances(place: DisturbedPlace): SwitchedDisturbance[] {
     const present = this.design.disturbances ?? [];
     const offered = this.canDisturb

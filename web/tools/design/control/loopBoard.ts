@@ -23,17 +23,18 @@ import type { LoopResponse } from "./loopResponse.ts";
 import { drawScope, outputRange, type ScopeLine, until } from "./loopScope.ts";
 
 export interface LoopWords extends BoardVoice {
-  /** The response of the loop as it is, where the learner may see it. */
+  /** The response of the present loop, once it is computed. */
   response(): LoopResponse | undefined;
   /** The response before the last change. */
   responseBefore(): LoopResponse | undefined;
   blockName(block: LoopBlock): string;
-  /** What the block does, in a few short lines; the first matters most. */
+  /** A few short lines on the block, the most important first. */
   blockDetails(block: LoopBlock): string[];
   signal(signal: LoopSignal, value: number): string;
-  /** How strong the disturbance at a place is. */
+  /** The size of the disturbance at a place. */
   disturbance(place: DisturbedPlace): string;
   lineName(line: "output" | "setValue" | "signal" | "before" | "limits"): string;
+  timeUnit(): string;
   quantityUnit(): string;
   number(value: number): string;
 }
@@ -65,11 +66,11 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     this.fit();
   }
 
-  /** The drawing is laid out for the stage as it is, one unit to the pixel. */
+  /** Lays the drawing out for the present size of the stage, with one unit per pixel. */
   override fit(): void {
     const { clientWidth, clientHeight } = this.root;
     if (clientWidth > 0 && clientHeight > 0) {
-      // in a classroom everything is larger
+      // classroom mode enlarges everything
       const larger = Number(getComputedStyle(document.body).getPropertyValue("--ui-scale")) || 1;
       const height = clientHeight - this.clearance();
       this.layout = loopLayout(clientWidth / larger, height / larger, this.isDisturbed);
@@ -96,7 +97,10 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
 
   // Drawing
 
-  /** The signals of the run; before one, what they come to, unless that is to be found out. */
+  /**
+   * The signals to show: those of the run, or else the final ones. In guided mode there are none
+   * before the run.
+   */
   private get moment(): ControlReport | undefined {
     const { state } = this.report;
     return state ?? (this.ed.model.frozen ? undefined : this.words.response()?.end);
@@ -142,7 +146,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
       font-size=${this.textSize - 0.5}>${text}</text>`;
   }
 
-  /** A jagged arrow, as something that nobody steers. */
+  /** Draws a disturbance as a jagged arrow. */
   private drawDisturbance(place: DisturbedPlace) {
     const known = this.ed.disturbances(place);
     if (known.length === 0) return nothing;
@@ -182,7 +186,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
       ed.isOpen && (block === "sensor" || block === "sum") && "off",
     ];
     const shape = { cls: cls.filter(Boolean).join(" "), hit: Math.max(w, 44) };
-    const hit = svg`<rect class="hit" data-kind=${block} x=${x - shape.hit / 2} y=${y - h / 2}
+    const hit = svg`<rect class="hit" data-kind=${block} data-id=${block} x=${x - shape.hit / 2} y=${y - h / 2}
       width=${shape.hit} height=${h} />`;
     if (block === "sum") {
       const [signX, signY] = this.layout.minus;
@@ -200,7 +204,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     </g>${hit}`;
   }
 
-  /** The name and, as far as there is room, what the block does. */
+  /** Writes the block's name and as many of its details as fit. */
   private drawTexts(block: LoopBlock, { x, y, w, h }: Box) {
     const size = this.textSize;
     const step = 1.2 * size;
@@ -215,7 +219,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const first = y - ((lines.length - 1) * step) / 2 + 0.35 * size;
     return lines.map((text, i) => {
       const isName = i < name.length;
-      // a single long word is written smaller, and then pressed together rather than cut
+      // a long word gets smaller letters; if that isn't enough, it is compressed
       const fitting = isName ? width / (0.68 * text.length) : size - 1;
       const letters = Math.max(Math.min(fitting, isName ? size : size - 1), 0.8 * size);
       const tight = isName && text.length * 0.6 * letters > width;
@@ -239,7 +243,14 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const end = response.end.time || 1;
     const both = y1 - y0 > 230;
     const middle = both ? y0 + 0.62 * (y1 - y0) : y1;
-    const common = { x0, x1, end, size, num: (value: number) => words.number(value) };
+    const common = {
+      x0,
+      x1,
+      end,
+      size,
+      timeUnit: words.timeUnit(),
+      num: (value: number) => words.number(value),
+    };
     const output = until(response.output, now);
     const outputs: ScopeLine[] = [
       ...(before
@@ -264,7 +275,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
         y0,
         y1: middle,
         lines: outputs,
-        // the scale mustn't tell what is to be found out
+        // in guided mode the scale must not give the result away
         range: outputRange(ed.design, frozen ? output : response.output, before?.output ?? []),
         unit: words.quantityUnit(),
       })}
@@ -287,7 +298,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
       }`;
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const texts = (selector: string) =>
       [...this.root.querySelectorAll(selector)].map(element => element.textContent ?? "");
@@ -300,7 +311,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
   }
 }
 
-/** The head of an arrow at the end of a line, along its last stretch. */
+/** Draws an arrowhead at the end of a line, in the direction of its last segment. */
 function arrowHead(points: readonly Point[]) {
   const [from, to] = points.slice(-2);
   if (!from || !to) return nothing;

@@ -1,7 +1,7 @@
 import type { DisturbedPlace, LoopBlock } from "./controlEditModel.ts";
 
-// Where everything of a loop's drawing lies in a stage of a given size, in pixels. With room enough
-// the forward path is one line, as in every textbook; on a phone the loop goes round in two.
+// The layout of a loop's drawing for a given size of the stage, in pixels. On a wide stage the
+// forward path is one line, as in textbooks; on a narrow one the loop takes two lines.
 
 export type Point = readonly [x: number, y: number];
 
@@ -33,17 +33,17 @@ export interface LoopLayout {
   height: number;
   blocks: Readonly<Record<LoopBlock, Box>>;
   wires: readonly LoopWire[];
-  /** Where the arrow of a disturbance begins and where it meets its wire. */
+  /** The ends of the disturbances' arrows, and the places of their labels. */
   disturbances: Readonly<Record<DisturbedPlace, { from: Point; to: Point; label: LabelPlace }>>;
-  /** Where the sign stands in which the measurement is subtracted. */
+  /** The place of the minus sign at the sum. */
   minus: Point;
-  /** The top, bottom and sides of what is left for the response. */
+  /** The area that is left for the response. */
   scope: { x0: number; y0: number; x1: number; y1: number };
 }
 
-const leastLine = 820; // px that the forward path takes in one line
+const leastLine = 820; // px of width that the forward path needs in one line
 const lowest = 340; // px of height below which loop and response stand side by side
-const leastPair = 520; // px of width that the two need; with less, the loop goes before
+const leastPair = 520; // px of width that both need side by side
 
 export function loopLayout(width: number, height: number, disturbed: boolean): LoopLayout {
   if (height < lowest && width > Math.max(1.7 * height, leastPair)) {
@@ -64,7 +64,7 @@ const between = (a: Point, b: Point): Point => [(a[0] + b[0]) / 2, (a[1] + b[1])
 function oneLine(width: number, height: number, disturbed: boolean): LoopLayout {
   const margin = 18;
   const sumSize = 32;
-  // a gap is 0.5 and the way out 0.9 of a block's width
+  // a gap has 0.5 and the output 0.9 of a block's width
   const w = Math.min((width - 2 * margin - sumSize) / 6.9, 170);
   const gap = 0.5 * w;
   const h = Math.min(Math.max(0.12 * height, 54), 76);
@@ -83,7 +83,7 @@ function oneLine(width: number, height: number, disturbed: boolean): LoopLayout 
   const tap: Point = [out[0] + 0.5 * w, y];
   const end: Point = [out[0] + 0.9 * w, y];
 
-  // the values beside the small sum may reach over it
+  // the values are centred on the whole way to the sum's middle, because the sum is small
   const above = (a: Point, b: Point) => {
     const [x] = between(a, b);
     return { at: [x, y - sumSize / 2 - 3] as const, anchor: "middle" as const };
@@ -129,7 +129,7 @@ function twoLines(width: number, height: number, disturbed: boolean): LoopLayout
   const low = y + h + (disturbed ? 38 : 24);
   const block = (x: number, line = y, wide = w): Box => ({ x, y: line, w: wide, h });
 
-  // the controller has the most to say
+  // the controller has the longest texts
   const [narrow, wide] = [0.87 * w, 1.13 * w];
   const setpoint = block(margin + narrow / 2, y, narrow);
   const sum: Box = { x: margin + narrow + gap + sumSize / 2, y, w: sumSize, h: sumSize };

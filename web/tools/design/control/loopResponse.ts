@@ -10,7 +10,7 @@ import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { EngineError } from "../../../../core/src/protocol/engine.ts";
 import type { ChartPoint } from "../../charts/axes.ts";
 
-/** How a loop answers over the whole time of its experiment. */
+/** The signals of a loop over the whole time of its experiment. */
 export interface LoopResponse {
   output: readonly ChartPoint[];
   setValue: readonly ChartPoint[];
@@ -20,11 +20,11 @@ export interface LoopResponse {
 }
 
 const stretches = 250;
-const firstSlice = 5; // ms, which a picture can wait
+const firstSlice = 5; // ms, short enough not to delay the next picture
 const slice = 6; // ms of each frame
-const ticksPerLook = 200; // between two looks at the clock
+const ticksPerLook = 200; // ticks between two readings of the clock
 
-/** The extremes of each stretch of time, in their order: no swing is lost between two samples. */
+/** Keeps the lowest and the highest value of each stretch of time, so that no swing is lost. */
 class Outline {
   readonly points: ChartPoint[] = [];
   private low: ChartPoint | undefined;
@@ -45,7 +45,7 @@ class Outline {
   }
 }
 
-/** A run of the loop alone, without the messages between engine and page: it takes milliseconds. */
+/** Runs the loop directly, without engine messages, which takes only milliseconds. */
 class ResponseRun {
   readonly design: ControlDesign;
   response: LoopResponse | undefined;
@@ -68,7 +68,7 @@ class ResponseRun {
     this.signal.add(time, u);
   }
 
-  /** Goes on for so many milliseconds; tells whether the response is there. */
+  /** Computes for some milliseconds. Returns whether the response is complete. */
   work(ms: number): boolean {
     const end = performance.now() + ms;
     const perStretch = Math.ceil(this.ticks / stretches);
@@ -85,7 +85,10 @@ class ResponseRun {
     return true;
   }
 
-  /** False when the output has run away, which is where its line ends. */
+  /**
+   * Computes one step. Returns false if the output has left the engine's range; its line ends
+   * there.
+   */
   private advance(): boolean {
     try {
       this.loop.step();
@@ -109,42 +112,50 @@ class ResponseRun {
 }
 
 /**
- * The responses of the designs that a learner goes through, each computed once. They follow a
- * setting while it is being moved: a long one is computed in pieces, and the latest that is ready
- * stands in for it.
+ * Computes the response of each design once. A long one is computed in pieces between two pictures;
+ * meanwhile the previous response is shown, so that a slider can be moved without delay.
  */
 export class LoopResponses {
-  private readonly known = new WeakMap<object, LoopResponse>();
+  private known = new WeakMap<object, LoopResponse>();
+  /** The length of the runs whose responses are known. */
+  private seconds = 0;
   private latest: LoopResponse | undefined;
   private run: ResponseRun | undefined;
 
-  /** `ready` is called when a response is there that was late. */
+  /** `ready` is called when a response that took longer is complete. */
   constructor(
     private readonly pack: LessonPack,
     private readonly ready: () => void,
   ) {}
 
-  /** The design's response, or the one before while it is computed. */
+  /** Returns the design's response, or the previous one while it is being computed. */
   of(design: ControlDesign): LoopResponse | undefined {
+    const seconds = this.runTime;
+    if (seconds !== this.seconds) {
+      // an author can change the length of the run
+      this.known = new WeakMap();
+      this.run = undefined;
+      this.seconds = seconds;
+    }
     const known = this.known.get(design);
     if (known) this.latest = known;
     else if (!this.run) this.begin(design);
     return this.latest;
   }
 
-  /** The design's response if it has been computed. */
+  /** Returns the design's response if it has been computed. */
   ifKnown(design: ControlDesign): LoopResponse | undefined {
     return this.known.get(design);
   }
 
+  private get runTime(): number {
+    const limit = this.pack.experiment.stop.find(condition => condition.type === "time")?.seconds;
+    return typeof limit === "number" ? limit : controlLimits.duration;
+  }
+
   private begin(design: ControlDesign): void {
-    const { determinism, stop } = this.pack.experiment;
-    const seconds = stop.find(condition => condition.type === "time")?.seconds;
-    this.run = new ResponseRun(
-      design,
-      determinism.fixedTimestep,
-      typeof seconds === "number" ? seconds : controlLimits.duration,
-    );
+    const { fixedTimestep } = this.pack.experiment.determinism;
+    this.run = new ResponseRun(design, fixedTimestep, this.seconds);
     if (!this.goOn(firstSlice)) this.goOnLater();
   }
 
@@ -157,17 +168,18 @@ export class LoopResponses {
     return true;
   }
 
-  /** After the next picture: a setting that is being moved must not wait for the response. */
+  /** Continues after the next picture. */
   private goOnLater(): void {
     requestAnimationFrame(() => setTimeout(() => this.later()));
   }
 
   private later(): void {
+    if (!this.run) return;
     if (!this.goOn(slice)) {
       this.goOnLater();
       return;
     }
-    // another design may have been asked for in the meantime
+    // the design may have changed in the meantime; `ready` asks for its response
     this.ready();
   }
 }

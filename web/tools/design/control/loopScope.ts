@@ -2,13 +2,13 @@ import { nothing, svg } from "lit-html";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import { axisTicks, type ChartPoint, niceStep } from "../../charts/axes.ts";
 
-// The response of a loop over time, drawn under it as on a scope.
+// The diagram of a loop's response over time.
 
 export interface ScopeLine {
-  /** The class that gives it its colour, which its wire in the loop has too. */
+  /** The class that sets the colour. The signal's wire in the loop has the same colour. */
   cls: string;
   points: readonly ChartPoint[];
-  /** Its entry in the legend; a line without one belongs to another. */
+  /** The text in the legend, if it has an entry of its own. */
   label?: string;
 }
 
@@ -22,6 +22,7 @@ export interface ScopeSpec {
   /** The end of the time axis in seconds. */
   end: number;
   unit: string;
+  timeUnit: string;
   num(value: number): string;
   /** The size of its texts. */
   size: number;
@@ -39,7 +40,7 @@ export function drawScope(spec: ScopeSpec) {
   const [width, height] = [box.x1 - box.x0, box.y1 - box.y0];
   if (width < 60 || height < 24) return nothing;
   const px = (time: number) => box.x0 + (time / end) * width;
-  // far enough outside, all places are the same
+  // limits values far outside the diagram
   const py = (value: number) =>
     box.y1 - Math.min(Math.max((value - low) / (high - low), -9), 9) * height;
   const path = (points: readonly ChartPoint[]) =>
@@ -57,7 +58,7 @@ export function drawScope(spec: ScopeSpec) {
     ${ticks(0, end, width / (6 * size)).map(
       time => svg`<line class="rule" x1=${px(time)} y1=${box.y0} x2=${px(time)} y2=${box.y1} />
         <text class="tick" x=${px(time)} y=${box.y1 + 1.15 * size} text-anchor="middle"
-          font-size=${size}>${num(time)}${time === 0 ? " s" : ""}</text>`,
+          font-size=${size}>${num(time)}${time === 0 ? ` ${spec.timeUnit}` : ""}</text>`,
     )}
     ${ticks(low, high, height / (2.4 * size)).map(
       value => svg`<line class="rule" x1=${box.x0} y1=${py(value)} x2=${box.x1} y2=${py(value)} />
@@ -84,8 +85,8 @@ export function drawScope(spec: ScopeSpec) {
 }
 
 /**
- * The values that the output's plot shows: the way from the start to the set values, and as much
- * around it as the outputs need that are drawn. It never follows one that runs away.
+ * Returns the range of the output's diagram: from the start to the set values, widened for the outputs
+ * that are drawn, but not without limit for an output that runs away.
  */
 export function outputRange(
   { plant, setpoint }: ControlDesign,
@@ -93,7 +94,7 @@ export function outputRange(
 ): [low: number, high: number] {
   const planned = [plant.start ?? plant.rest ?? 0, ...setpoint.map(({ value }) => value)];
   const [least, most] = [Math.min(...planned), Math.max(...planned)];
-  // a loop that only has to hold its value may be pushed off it to either side
+  // a loop that holds its value can be disturbed in both directions
   const aside = most > least ? 0 : Math.max(1, Math.abs(most) / 5);
   let [low, high] = [least - aside, most + (aside || 0.1 * (most - least))];
   const farthest = 1.5 * Math.max(most - least, Math.abs(least), Math.abs(most), 1);
@@ -101,12 +102,12 @@ export function outputRange(
     low = Math.min(low, Math.max(value, least - farthest));
     high = Math.max(high, Math.min(value, most + farthest));
   }
-  // in whole steps, or the scale would slide while a line is being drawn
+  // rounded to whole steps, so that the scale doesn't change all the time
   const step = niceStep(high - low, 8);
   return [Math.floor(low / step - 0.1) * step, Math.ceil(high / step + 0.1) * step];
 }
 
-/** A line as far as a moment. */
+/** Returns the part of a line up to a moment. */
 export function until(points: readonly ChartPoint[], time: number): readonly ChartPoint[] {
   const later = points.findIndex(([t]) => t > time);
   if (later < 0) return points;

@@ -13,6 +13,9 @@ import { plantBodies } from "../../../../core/src/engines/control-systems/plant.
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyPose } from "../../../../core/src/run/session.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
+import { answersHidden } from "../../../page/dom.ts";
+import sheet from "../../../styles/controlLoop.css?url";
 import { lineChart } from "../../charts/lineChart.ts";
 import {
   cardNote,
@@ -23,9 +26,11 @@ import {
   switchRow,
 } from "../../editing/cardRows.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
+import { localUnit } from "../../texts/units.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import { rounded } from "../words.ts";
 import {
   ControlEditModel,
@@ -48,6 +53,8 @@ import {
   seconds,
   settingText,
 } from "./texts.ts";
+
+await styleSheet(sheet);
 
 const blockKeys: Readonly<Record<LoopBlock, string>> = {
   setpoint: "ct_bSetpoint",
@@ -89,7 +96,7 @@ const lineKeys = {
 export const makePanel = (ui: DesignPanelHost<ControlDesign, ControlEditorOptions>) =>
   new ControlPanel(ui);
 
-/** Tuning control loops: what the learner sees and says beside the drawing. */
+/** The panel of control loops: cards, results and chart. */
 export class ControlPanel
   extends KindPanel<ControlDesign, ControlEditorOptions, ControlEditModel, LoopBoard, ControlReport>
   implements LoopWords
@@ -98,7 +105,7 @@ export class ControlPanel
   readonly sceneUsesReport = true;
   protected override readonly refusals = controlRefusals;
   private readonly responses: LoopResponses;
-  /** The design before the last change, to compare with. */
+  /** The design before the last change, whose response is drawn for comparison. */
   private past: ControlDesign | undefined;
   private present: ControlDesign;
 
@@ -121,7 +128,7 @@ export class ControlPanel
     return new LoopBoard(element, this.ed, this, idPrefix);
   }
 
-  /** All there is to change is in the blocks. */
+  /** The kind has no tools. Everything is changed in the blocks' cards. */
   override tools(): Tool[] {
     return [];
   }
@@ -166,7 +173,7 @@ export class ControlPanel
     const { controller, actuator, plant, sensor, setpoint } = design;
     switch (block) {
       case "setpoint":
-        return [plantValue(design, setpoint.at(-1)?.value ?? 0)];
+        return [this.ofPlant(setpoint.at(-1)?.value ?? 0)];
       case "controller": {
         const { type, kp = 0, ki = 0, kd = 0, bias = 0 } = controller;
         if (type === "open") return [percent(bias), this.typeName(type)];
@@ -178,12 +185,14 @@ export class ControlPanel
       case "actuator":
         return [
           `${rounded(actuator.min, 2)}…${rounded(actuator.max, 2)} %`,
-          ...(actuator.rate === undefined ? [] : [`${rounded(actuator.rate, 2)} %/s`]),
+          ...(actuator.rate === undefined
+            ? []
+            : [`${rounded(actuator.rate, 2)} %/${this.timeUnit()}`]),
         ];
       case "plant":
         return [this.text(plantKeys[plant.type])];
       case "sensor":
-        return [seconds(sensor.sample)];
+        return [this.seconds(sensor.sample)];
       default:
         return [];
     }
@@ -194,10 +203,10 @@ export class ControlPanel
   }
 
   signal(signal: LoopSignal, value: number): string {
-    // short, and steady while it changes
+    // few decimals, so that the text keeps its length while the value changes
     const decimals = Math.abs(value) >= 100 ? 0 : 1;
     if (signal === "u") return `${rounded(value, decimals)} %`;
-    return plantValue(this.ed.design, value, decimals);
+    return this.ofPlant(value, decimals);
   }
 
   disturbance(place: DisturbedPlace): string {
@@ -210,7 +219,7 @@ export class ControlPanel
   }
 
   private disturbanceValue(place: DisturbedPlace, value: number): string {
-    const text = place === "input" ? percent(value) : plantValue(this.ed.design, value);
+    const text = place === "input" ? percent(value) : this.ofPlant(value);
     return value > 0 ? `+${text}` : text;
   }
 
@@ -218,8 +227,21 @@ export class ControlPanel
     return this.text(lineKeys[line]);
   }
 
+  /** Writes a value of the plant's quantity. */
+  private ofPlant(value: number, decimals?: number): string {
+    return plantValue(this.ed.design, value, this.lang, decimals);
+  }
+
+  private seconds(value: number): string {
+    return seconds(value, this.lang);
+  }
+
+  timeUnit(): string {
+    return localUnit("s", this.lang);
+  }
+
   quantityUnit(): string {
-    return plantUnit(this.ed.design);
+    return plantUnit(this.ed.design, this.lang);
   }
 
   number(value: number): string {
@@ -248,7 +270,7 @@ export class ControlPanel
     const label = this.text(settingKeys[setting]);
     const text = settingText(ed.design, setting, value, this.lang);
     if (last === null) {
-      // what isn't there and can't be set isn't worth a line
+      // hides settings that are absent or zero and can't be changed
       const absent = value === undefined || (value === 0 && ["bias", "tf"].includes(setting));
       return absent && !(setting === "bias" && ed.isOpen) ? nothing : factRow(label, text);
     }
@@ -257,7 +279,7 @@ export class ControlPanel
         ? () => this.attempt(() => ed.nudge(setting, direction))
         : undefined;
     return sliderRow({
-      id: `ct_${setting}`,
+      id: this.id(`ct_${setting}`),
       label,
       value: text,
       step: ed.stepNow(setting),
@@ -276,11 +298,11 @@ export class ControlPanel
     if (controllers.length < 2 && (controllers[0] ?? type) === type) {
       return factRow(this.text("ct_type"), this.typeName(type));
     }
-    // the lesson's own controller can always be taken again
+    // the lesson's own controller is always offered, so that it can be restored
     const own = ed.model.start.controller.type;
     const types = controllers.includes(own) ? controllers : [own, ...controllers];
     return choiceRow({
-      id: "ctType",
+      id: this.id("ctType"),
       label: this.text("ct_type"),
       choices: types.map(value => ({ value, label: this.typeName(value) })),
       chosen: types.indexOf(type),
@@ -295,7 +317,7 @@ export class ControlPanel
     return html`${
       ed.canSwitchAntiWindup
         ? switchRow({
-            id: "ctAntiWindup",
+            id: this.id("ctAntiWindup"),
             label: this.text("ct_antiWindup"),
             on,
             set: value => this.attempt(() => ed.switchAntiWindup(value)),
@@ -304,16 +326,16 @@ export class ControlPanel
     }${cardNote(this.text(on ? "ct_awOn" : "ct_awOff"))}`;
   }
 
-  /** What the block does in this loop. */
+  /** Explains the block's function in this loop. */
   private about(block: LoopBlock): string[] {
     const { design, isOpen } = this.ed;
     switch (block) {
       case "setpoint": {
         if (design.setpoint.length < 2) return [];
         const steps = design.setpoint.map(({ t, value }) =>
-          this.text("ct_setStep", { v: plantValue(design, value), t: seconds(t) }),
+          this.text("ct_setStep", { v: this.ofPlant(value), t: this.seconds(t) }),
         );
-        return [this.text("ct_setInfo", { list: steps.join(", ") })];
+        return [this.text("ct_setInfo", { list: joinNames(this.lang, steps) })];
       }
       case "sum":
         return [this.text(isOpen ? "ct_sumOpen" : "ct_sumInfo")];
@@ -324,11 +346,11 @@ export class ControlPanel
         return [
           this.text(`${plantKeys[type]}Info`, {
             k: rounded(gain),
-            unit: plantUnit(design),
-            tau: seconds(tau),
+            unit: plantUnit(design, this.lang),
+            tau: this.seconds(tau),
             wn: rounded(wn),
             zeta: rounded(zeta),
-            rest: plantValue(design, rest),
+            rest: this.ofPlant(rest),
           }),
         ];
       }
@@ -337,20 +359,19 @@ export class ControlPanel
     }
   }
 
-  /** The signal that the block gives out, while a run is shown. */
+  /** Shows the block's present output signal, if there is a report. */
   private now(block: LoopBlock) {
     const { state } = this.report;
     if (!state) return nothing;
-    const { design, isOpen } = this.ed;
+    const { isOpen } = this.ed;
     const fact = (key: string, vars: Record<string, string>) =>
       html`<div class="answer">${cardNote(this.text(key, vars))}</div>`;
     if (block === "sum" && !isOpen) {
-      return fact("ct_errorNow", { e: plantValue(design, state.error) });
+      return fact("ct_errorNow", { e: this.ofPlant(state.error) });
     }
     if (block === "actuator") return fact("ct_signalNow", { u: percent(state.u) });
-    if (block === "plant") return fact("ct_outputNow", { y: plantValue(design, state.y) });
-    if (block === "sensor")
-      return fact("ct_measuredNow", { m: plantValue(design, state.measured) });
+    if (block === "plant") return fact("ct_outputNow", { y: this.ofPlant(state.y) });
+    if (block === "sensor") return fact("ct_measuredNow", { m: this.ofPlant(state.measured) });
     return nothing;
   }
 
@@ -365,11 +386,11 @@ export class ControlPanel
       const label = this.text("ct_distLine", {
         what,
         v: this.disturbanceValue(place, value),
-        t: seconds(t),
+        t: this.seconds(t),
       });
       return ed.canDisturb
         ? switchRow({
-            id: `ctDist${i}`,
+            id: this.id(`ctDist${i}`),
             label,
             on,
             set: wanted => this.attempt(() => ed.switchDisturbance(disturbance, wanted)),
@@ -383,7 +404,10 @@ export class ControlPanel
 
   // Results
 
-  /** The loop's figures are a verdict on its whole response: a run that goes on has none yet. */
+  /**
+   * Whether the run shown is incomplete. Overshoot, settling time and the like need the whole
+   * response.
+   */
   private get goesOn(): boolean {
     const { state, running } = this.report;
     return (
@@ -397,8 +421,9 @@ export class ControlPanel
     const { design, isOpen } = this.ed;
     const { plant, setpoint, controller, actuator } = design;
     const value = (key: string) => entryOf(this.report.values, key) ?? 0;
-    const output = (key: string) => plantValue(design, value(key));
-    const time = (key: string) => (value(key) < 0 ? this.text("ct_never") : seconds(value(key)));
+    const output = (key: string) => this.ofPlant(value(key));
+    const time = (key: string) =>
+      value(key) < 0 ? this.text("ct_never") : this.seconds(value(key));
     const issues: PanelResults["issues"] = [];
     const note = (key: string, vars?: Record<string, string>, error = false) =>
       issues.push({ text: this.text(key, vars), error });
@@ -406,7 +431,7 @@ export class ControlPanel
     const signal = this.text("ct_resultSignal", {
       lo: percent(value("min_u")),
       hi: percent(value("max_u")),
-      sat: seconds(saturated),
+      sat: this.seconds(saturated),
     });
     if (this.goesOn) {
       note("ct_model");
@@ -415,13 +440,13 @@ export class ControlPanel
 
     const lines = [
       this.text("ct_resultEnd", {
-        t: seconds(value("time")),
+        t: this.seconds(value("time")),
         y: output("y"),
         r: output("r"),
         e: output("error"),
       }),
     ];
-    // a loop that only has to hold its value makes no step to be judged
+    // without a step of the set value there is no overshoot or settling time
     const before = setpoint.at(-2)?.value ?? plant.start ?? plant.rest ?? 0;
     const steps = before !== setpoint.at(-1)?.value;
     if (steps && (setpoint.length > 1 || !isOpen)) {
@@ -435,27 +460,26 @@ export class ControlPanel
     }
     lines.push(signal);
     if (value("stable") === 0) note("ct_unstable", undefined, true);
-    // a fixed command may be the very limit, and then nothing more was asked for
+    // a fixed command that equals a limit isn't cut off by it
     const { bias = 0 } = controller;
     const asksForMore = !isOpen || bias < actuator.min || bias > actuator.max;
-    if (saturated > 0 && asksForMore) note("ct_saturated", { s: seconds(saturated) });
+    if (saturated > 0 && asksForMore) note("ct_saturated", { s: this.seconds(saturated) });
     if (steps && value("settling_time") < 0 && !isOpen) note("ct_notSettled");
     note("ct_model");
     return { lines, issues };
   }
 
   private summary(y: number, r: number, time: number): string {
-    const { design } = this.ed;
     return this.text("ct_chartSummary", {
-      y: plantValue(design, y),
-      r: plantValue(design, r),
+      y: this.ofPlant(y),
+      r: this.ofPlant(r),
       s: rounded(time, 1),
     });
   }
 
-  /** The same response as on the board, for whoever looks at the 3D view. */
+  /** Draws the same response as the board, for the 3D view. */
   chart(element: HTMLElement): boolean {
-    // it lies behind the card whose slider is held
+    // the chart isn't visible while a slider is held, so it isn't redrawn
     if (this.ui.model.dragging && element.childElementCount > 0) return true;
     const response = this.response();
     if (!response) {
@@ -468,7 +492,7 @@ export class ControlPanel
     const [low, high] = outputRange(design, response.output);
     render(html`<div class="chart-out"></div><div class="chart-u"></div>`, element);
     const [outputs, signals] = element.children as unknown as [HTMLElement, HTMLElement];
-    const common = { xUnit: "s", xMax: response.end.time, num: rounded };
+    const common = { xUnit: this.timeUnit(), xMax: response.end.time, num: rounded };
     lineChart(outputs, {
       ...common,
       series: [
@@ -489,7 +513,7 @@ export class ControlPanel
           points: response.setValue,
         },
       ],
-      yUnit: plantUnit(design),
+      yUnit: plantUnit(design, this.lang),
       summary: this.summary(y, r, time),
     });
     const { min, max } = design.actuator;
@@ -514,7 +538,7 @@ export class ControlPanel
     return controlValueLabel(this.ed.design, key, lang);
   }
 
-  /** A time below 0 stands for what hasn't happened. */
+  /** The engine reports a time below 0 for something that never happened. */
   valueMeaning(key: string, value: number): string | null {
     const isTime = ["rise_time", "settling_time", "recovery_time"].includes(key);
     return isTime && value < 0 ? this.text("ct_never") : null;
@@ -526,10 +550,10 @@ export class ControlPanel
 
   // The 3D scene
 
-  /** What the plant shows: the run, or its outcome once the learner has asked for it. */
+  /** The state that the 3D plant shows: that of a run or a check that the learner has started. */
   private get shownState(): ControlReport | null {
     const { state, running, checked } = this.report;
-    return running || checked ? state : null;
+    return (running || checked) && !answersHidden() ? state : null;
   }
 
   override scene(design: ControlDesign, low: boolean): DesignScene {

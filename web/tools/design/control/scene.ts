@@ -4,7 +4,6 @@ import type { ControlReport } from "../../../../core/src/engines/control-systems
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { rampColour } from "../colourRamp.ts";
 import {
   box,
   cylinder,
@@ -16,7 +15,8 @@ import {
   solid,
   surface,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
+import { rampColour } from "../colourRamp.ts";
 
 const materials = [
   surface("floor", [0.36, 0.38, 0.42], 0, 0.95),
@@ -33,13 +33,13 @@ interface Plant {
   target: Vector3;
   materials?: VisualMaterial[];
   floor?: number;
-  /** Nothing moves; the plant shows its state by its colour. */
+  /** The plant doesn't move. It shows its state by its colour. */
   still?: boolean;
 }
 
 /**
- * The plant that is controlled, with a mark where it should go. What moves belongs to the body
- * "plant", which the engine places; a temperature is the colour of its block instead.
+ * Draws the controlled plant with a mark at the set value. Moving parts belong to the body "plant",
+ * which the engine moves. A temperature is shown as the colour of a block.
  */
 export function controlScene(
   design: ControlDesign,
@@ -78,7 +78,7 @@ function heatedBlock(design: ControlDesign, report: ControlReport | null): Plant
     materials: [surface("heated", heated, 0, 0.85), surface("heater", heater, 0.2, 0.5)],
     visuals: [
       solid("v_plant", "heated", box(0.8, 0.6, 0.6), [0, 0.3, 0]),
-      // wider than the block, so that one sees it glow
+      // wider than the block, so that its glow is visible
       solid("v_heater", "heater", box(0.9, 0.05, 0.7), [0, 0.025, 0]),
       solid("v_sensor", "frame", box(0.03, 0.3, 0.03), [0.32, 0.65, 0.2]),
     ],
@@ -88,7 +88,7 @@ function heatedBlock(design: ControlDesign, report: ControlReport | null): Plant
   };
 }
 
-/** The colours of a heated plant by visual, for a scene that is shown already. */
+/** Returns the colours of a heated plant by visual, to recolour a loaded scene. */
 export function controlColours(
   design: ControlDesign,
   report: ControlReport | null,
@@ -109,7 +109,7 @@ function plantColours(
   };
 }
 
-/** From the coldest to the hottest that is planned, with room for an overshoot, in steps of 5. */
+/** Returns the range of the planned temperatures in steps of 5, with space for an overshoot. */
 function temperatureScale(design: ControlDesign): [low: number, high: number] {
   const planned = [
     design.plant.rest ?? 0,

@@ -5,10 +5,13 @@ import {
 import type { ControlSetting } from "../../../../core/src/engines/control-systems/editing.ts";
 import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { unitSymbol } from "../../texts/units.ts";
+import { localUnit, unitSymbol } from "../../texts/units.ts";
 import { type RefusalWords, rounded } from "../words.ts";
 
-/** The rules' sentences; those that say only that a thing isn't offered are worded for all kinds. */
+/**
+ * The sentences of the rules with the texts for learners. General refusals are worded for all kinds
+ * together.
+ */
 export const controlRefusals: readonly RefusalWords[] = [
   { pattern: /the actuator needs limits min < max/, key: "ctr_limits" },
   { pattern: /at most \d+ disturbances/, key: "ctr_disturbances" },
@@ -19,24 +22,29 @@ export const controlRefusals: readonly RefusalWords[] = [
   },
 ];
 
-/** What an engine's refusal means; null for one that isn't about the settings of the loop. */
+/** Words the engine's errors about a loop's settings; returns null for other errors. */
 export function controlEngineError(code: string, message: string, lang: string): string | null {
   if (/^(ENGINE_)?value_out_of_range$/i.test(code)) return labText(lang, "ct_errUnstable");
   if (message.includes("whole number of time steps")) return labText(lang, "ct_errSample");
   return null;
 }
 
-export const plantUnit = ({ plant }: ControlDesign): string =>
-  unitSymbol(plantQuantityUnits[plant.quantity] ?? "1");
+export const plantUnit = ({ plant }: ControlDesign, lang: string): string =>
+  localUnit(unitSymbol(plantQuantityUnits[plant.quantity] ?? "1"), lang);
 
 export const percent = (value: number): string => `${rounded(value, 1)} %`;
-export const seconds = (value: number): string => `${rounded(value, 2)} s`;
+export const seconds = (value: number, lang: string): string =>
+  `${rounded(value, 2)} ${localUnit("s", lang)}`;
 
-/** A value of the plant's quantity. */
-export const plantValue = (design: ControlDesign, value: number, decimals = 2): string =>
-  `${rounded(value, decimals)} ${plantUnit(design)}`.trimEnd();
+/** Writes a value of the plant's quantity with its unit. */
+export const plantValue = (
+  design: ControlDesign,
+  value: number,
+  lang: string,
+  decimals = 2,
+): string => `${rounded(value, decimals)} ${plantUnit(design, lang)}`.trimEnd();
 
-/** A setting with its unit; one that is absent limits nothing. */
+/** Writes a setting with its unit, or that there is no limit if it is absent. */
 export function settingText(
   design: ControlDesign,
   setting: ControlSetting,
@@ -51,11 +59,11 @@ export function settingText(
       return rounded(value, 4);
     case "tf":
     case "sample":
-      return seconds(value);
+      return seconds(value, lang);
     case "rate":
-      return `${rounded(value, 1)} %/s`;
+      return `${rounded(value, 1)} %/${localUnit("s", lang)}`;
     case "setpoint":
-      return plantValue(design, value);
+      return plantValue(design, value, lang);
     default:
       return percent(value);
   }
@@ -84,11 +92,11 @@ const valueKeys: ReadonlyMap<string, string> = new Map([
   ["samples", "samples"],
 ]);
 
-/** The name of a value that the engine reports, with the unit that it has for this plant. */
+/** Returns the name of a value of the engine, with its unit for this plant. */
 export function controlValueLabel(design: ControlDesign, key: string, lang: string): string {
   const textKey = valueKeys.get(key);
   if (textKey === undefined) return key;
   const name = labText(lang, `dv_ct_${textKey}`);
-  const unit = unitSymbol(controlRules.value(design, key)?.unit ?? "1");
+  const unit = localUnit(unitSymbol(controlRules.value(design, key)?.unit ?? "1"), lang);
   return unit ? `${name} (${unit})` : name;
 }

@@ -1,5 +1,8 @@
 import { describe, expect, it, test } from "vitest";
-import type { FluidDesign } from "../../../../core/src/engines/fluid-networks/document.ts";
+import {
+  type FluidDesign,
+  fluidLimits,
+} from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidEditorOptions } from "../../../../core/src/engines/fluid-networks/editing.ts";
 import { solvePipeNetwork } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import type { EngineError } from "../../../../core/src/protocol/engine.ts";
@@ -94,6 +97,19 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   expect(refused(ed => ed.setTank("top", undefined), { operations: ["pipe"] })).toEqual(notOffered);
   // nothing was asked for that could be refused
   expect(refused(ed => ed.removeSelected())).toEqual([]);
+
+  const nodes = Array.from({ length: fluidLimits.nodes }, (_, i) => ({
+    id: `n${i}`,
+    x: i,
+    y: 0,
+    z: 0,
+  }));
+  const { panel, ed, said } = edit(
+    {},
+    { ...network, nodes: [...network.nodes, ...nodes.slice(3)] },
+  );
+  panel.attempt(() => ed.layTo("top", 1, 1));
+  expect(said).toEqual(["the network is full: no more of these fit in"]);
 });
 
 test("a lesson without a view of its own is seen from where its nodes are apart", () => {
@@ -246,4 +262,12 @@ test("the engine's refusals are told in the learner's words", () => {
   };
   expect(told(adrift)).toMatch(/^A pump stands in a part of the network/);
   expect(fluidEngineError("ENGINE_LIMIT_EXCEEDED", "more than 48 pipes", "en")).toBeNull();
+});
+
+test("new pipes never get a diameter that only a lesson's pipe has", () => {
+  const { ed, model } = edit({ diameters: [8, 4] });
+  ed.setDiameter("p2", 4);
+  ed.setDiameter("p2", 2);
+  expect(ed.lay("top", ed.node("mouth")!)).toBe(true);
+  expect(model.design.pipes.map(({ diameter }) => diameter)).toEqual([4, 2, 4]);
 });

@@ -5,6 +5,7 @@ import {
   type FluidOutlet,
   type FluidPipe,
   type FluidTank,
+  fluidLimits,
   valveOpenings,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidEditorOptions } from "../../../../core/src/engines/fluid-networks/editing.ts";
@@ -20,13 +21,13 @@ import { KindEditModel, type Selection } from "../kindEditModel.ts";
 const sameLiquid = (a: FluidLiquid, b: FluidLiquid) => JSON.stringify(a) === JSON.stringify(b);
 
 /**
- * What a learner does to a pipe network. The board shows the plan, x and y, or the network from the
- * side, x and the height z; `up` is what the board shows upwards.
+ * The operations on a pipe network. The board shows the plan (x and y) or the side (x and the height
+ * z). `up` is the coordinate that points up on the board: y or z.
  */
 export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOptions, "pipe"> {
   /** The inner diameter of new pipes in mm. */
   diameter: number | undefined;
-  /** Metres between the places where new nodes may stand: the larger the network, the more. */
+  /** The distance in metres between places for new nodes. Larger networks have a wider grid. */
   readonly grid: number;
   readonly fromSide: boolean;
   private pipeFrom: string | null = null;
@@ -38,10 +39,16 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     const reach = Math.max(...places.map(Math.abs));
     this.grid = reach <= 2 ? 0.1 : reach <= 12 ? 0.5 : 1;
     const { view } = this.options;
-    this.fromSide = view === undefined && model.frozen ? isUpright(model.start) : view === "side";
+    // a learner's board without this option shows the plan
+    this.fromSide = view === undefined && model.author ? isUpright(model.start) : view === "side";
   }
 
-  // What there is
+  /** The design that sets the frame of the board: the lesson's, or the author's own as it is now. */
+  get given(): Readonly<FluidDesign> {
+    return this.model.author ? this.design : this.model.start;
+  }
+
+  // Looking things up
 
   protected override has({ kind, id }: Selection): boolean {
     if (kind === "pipe") return this.pipe(id) !== undefined;
@@ -64,7 +71,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return this.design.outlets?.find(outlet => outlet.node === node);
   }
 
-  /** The node at which a thing stands; a pipe stands at none. */
+  /** Returns the node of a tank, an outlet or the node itself; undefined for a pipe. */
   nodeOf(kind: string, id: string): FluidNode | undefined {
     const { tanks = [], outlets = [] } = this.design;
     const standing = kind === "tank" ? tanks : kind === "outlet" ? outlets : undefined;
@@ -88,13 +95,13 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return this.model.start.pipes.find(pipe => pipe.id === id);
   }
 
-  // What is offered: the lesson's own value can always be had back
+  // The values offered, with the lesson's own value, so that it can be restored
 
   diametersOf(pipe: string): number[] {
     return ascending(this.options.diameters, this.lessonPipe(pipe)?.diameter);
   }
 
-  /** Only the lengths that reach from end to end. */
+  /** Returns the offered lengths that are long enough for the pipe's ends. */
   lengthsOf(pipe: string): number[] {
     const { a = "", b = "" } = this.pipe(pipe) ?? {};
     const [from, to] = [this.node(a), this.node(b)];
@@ -123,7 +130,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
   /** The heights at which new nodes may stand. */
   get heights(): number[] {
     return ascending(
-      [...this.model.start.nodes.map(({ z }) => z), ...(this.options.elevations ?? [])],
+      [...this.given.nodes.map(({ z }) => z), ...(this.options.elevations ?? [])],
       undefined,
     );
   }
@@ -140,7 +147,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     if (tool === "select" || this.allowed("pipe")) super.setTool(tool);
   }
 
-  /** The node from which the next pipe goes. */
+  /** The first node of the pipe that is being laid. */
   get pendingNode(): string | null {
     return this.pipeFrom !== null && this.node(this.pipeFrom) ? this.pipeFrom : null;
   }
@@ -152,9 +159,8 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
   }
 
   /**
-   * Where a pipe from a node to a point of the board ends: at the node that stands there, else at a
-   * new one on the grid. From the side a new node is as far back as the pipe's beginning, on the
-   * plan as high.
+   * Returns the node at which a pipe to a point of the board ends: an existing one at this place, or a
+   * new one on the grid. The coordinate that the board doesn't show is copied from the pipe's first node.
    */
   endAt(from: FluidNode, x: number, up: number): FluidNode {
     const { grid, fromSide, heights } = this;
@@ -171,7 +177,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return there ?? { id: this.nextId("n", ...this.taken), ...place };
   }
 
-  /** The length of a new pipe; none when no offered length reaches. */
+  /** Returns the length of a new pipe, or undefined if no offered length is sufficient. */
   lengthBetween(a: FluidNode, b: FluidNode): number | undefined {
     const { lengths } = this.options;
     if (!lengths) return pipeLengthBetween(a, b);
@@ -179,7 +185,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return lengths.find(length => length >= distance - 1e-9);
   }
 
-  /** Begins a pipe at a node or ends it there. */
+  /** Uses a tap on a node as the first or second end of a pipe. */
   tapNode(id: string): "first" | "same" | "added" | "refused" {
     const from = this.pendingNode;
     if (from === null || from === id) {
@@ -191,13 +197,13 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return end && this.lay(from, end) ? "added" : "refused";
   }
 
-  /** A pipe to a place of the board. */
+  /** Lays a pipe to a place of the board. */
   layTo(from: string, x: number, up: number): boolean {
     const start = this.node(from);
     return start !== undefined && this.lay(from, this.endAt(start, x, up));
   }
 
-  /** A pipe to a node; from a new one the next pipe goes on. */
+  /** Lays a pipe to a node. If the node is new, the next pipe begins there. */
   lay(from: string, end: FluidNode): boolean {
     const start = this.node(from);
     if (!start) return false;
@@ -207,6 +213,9 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
       return this.refuse("no offered pipe reaches that far");
     }
     const isNew = !this.node(end.id);
+    const { nodes, pipes } = this.design;
+    if (!this.hasRoom("pipes", pipes, fluidLimits.pipes)) return false;
+    if (isNew && !this.hasRoom("nodes", nodes, fluidLimits.nodes)) return false;
     const id = this.nextId("p", ...this.taken);
     const kept = this.model.commit(copy => {
       if (isNew) copy.nodes.push(end);
@@ -218,7 +227,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return true;
   }
 
-  /** Everything whose id a new thing can't have. */
+  /** All things whose ids are taken. */
   private get taken() {
     return [this.design, this.model.start].flatMap(({ nodes, pipes, tanks, outlets }) => [
       nodes,
@@ -237,9 +246,11 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     });
   }
 
-  /** New pipes will be as wide. */
+  /** New pipes get the same diameter if it is one of those offered. */
   setDiameter(pipe: string, diameter: number): boolean {
-    this.diameter = diameter;
+    if (this.options.diameters?.some(offered => sameNumber(offered, diameter))) {
+      this.diameter = diameter;
+    }
     return this.onPipe(pipe, copy => {
       copy.diameter = diameter;
     });
@@ -251,16 +262,22 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     });
   }
 
-  /** Opens the pipe's valve so far, or puts one there; without an opening takes it away. */
+  /**
+   * Sets the opening of the pipe's valve, adding a valve if necessary. Without an opening the valve
+   * is removed.
+   */
   setValve(pipe: string, opening: number | undefined): boolean {
     return this.onPipe(pipe, copy => {
       if (opening === undefined) delete copy.valve;
-      // the lesson's valve has a passage of its own, which a new one must have too
+      // a new valve keeps the other properties of the lesson's valve on this pipe
       else copy.valve = { ...this.lessonPipe(pipe)?.valve, ...copy.valve, opening };
     });
   }
 
-  /** Sets the pipe's pump to a pressure, or puts one there; without a pressure takes it away. */
+  /**
+   * Sets the pressure of the pipe's pump, adding a pump if necessary. Without a pressure the pump
+   * is removed.
+   */
   setPump(pipe: string, pressure: number | undefined): boolean {
     return this.onPipe(pipe, copy => {
       if (pressure !== undefined) {
@@ -268,7 +285,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
         return;
       }
       delete copy.pump;
-      // only a pump may have turned the lesson's pipe round
+      // the rules allow swapped ends only on a pipe with a pump
       const original = this.lessonPipe(pipe);
       if (original) Object.assign(copy, { a: original.a, b: original.b });
     });
@@ -295,7 +312,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     if (!node) return;
     node.z = z;
     if (this.options.lengths) return;
-    // where no lengths are offered, the learner's own pipes are as long as they must be
+    // without offered lengths, the learner's own pipes follow the distance between their ends
     for (const pipe of copy.pipes) {
       if ((pipe.a !== id && pipe.b !== id) || this.lessonPipe(pipe.id)) continue;
       const other = copy.nodes.find(one => one.id === (pipe.a === id ? pipe.b : pipe.a));
@@ -309,7 +326,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return true;
   }
 
-  /** Holds the node at the offered height next to that one. */
+  /** Moves the dragged node to the nearest offered height. */
   dragMove(node: string, height: number): void {
     const z = nearest(this.heightsOf(node), height);
     if (this.node(node)?.z !== z) this.model.dragTo(copy => this.raise(copy, node, z));
@@ -319,17 +336,24 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return this.model.start.tanks?.find(tank => tank.node === node);
   }
 
-  /** Fills the node's tank so far, or puts one there; without a level takes it away. */
+  /**
+   * Sets the water level of the node's tank, adding a tank if necessary. Without a level the tank
+   * is removed.
+   */
   setTank(node: string, level: number | undefined): boolean {
     if (level !== undefined && this.outletOn(node)) {
       return this.refuse("an outlet's node cannot get a tank");
+    }
+    const { tanks = [] } = this.design;
+    if (level !== undefined && !this.tankOn(node)) {
+      if (!this.hasRoom("tanks", tanks, fluidLimits.tanks)) return false;
     }
     return this.model.commit(copy => {
       const tanks = copy.tanks ?? [];
       const present = tanks.find(tank => tank.node === node);
       if (level === undefined) copy.tanks = tanks.filter(tank => tank !== present);
       else if (present) present.level = level;
-      // the lesson's tank comes back as itself, as its tasks may ask for it
+      // the lesson's tank keeps its id, because challenges may refer to it
       else {
         const tank = this.lessonTank(node) ?? { id: this.nextId("t", ...this.taken), node };
         copy.tanks = [...tanks, { ...tank, level }];
@@ -339,7 +363,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
 
   // The liquid
 
-  /** Fills everything with the next liquid that the lesson offers. */
+  /** Changes to the next liquid that the lesson offers. */
   nextLiquid(): boolean {
     const next = nextIn(this.options.fluids ?? [], this.design.fluid, sameLiquid);
     if (!next) return false;
@@ -368,7 +392,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
       kind === "pipe" ? pipe === id : a === id || b === id;
     copy.pipes = copy.pipes.filter(pipe => !gone(pipe));
     if (kind === "node") copy.tanks = tanks.filter(tank => tank.node !== id);
-    // the learner's own nodes go with the last thing that needed them
+    // the learner's own nodes are removed when nothing is connected to them any more
     const needed = new Set([
       ...copy.pipes.flatMap(({ a, b }) => [a, b]),
       ...[...(copy.tanks ?? []), ...outlets].map(({ node }) => node),
@@ -377,13 +401,16 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
   }
 }
 
-/** Whether all nodes stand in one line, at different heights: a plan would show them on top of each other. */
+/**
+ * Whether the nodes differ in height but not in depth, so that the side shows them better than the
+ * plan.
+ */
 function isUpright({ nodes }: FluidDesign): boolean {
   const [first] = nodes;
   return nodes.every(({ y }) => y === first?.y) && nodes.some(({ z }) => z !== first?.z);
 }
 
-/** The values in order, each once, with one more. */
+/** Returns the offered values and the lesson's own in ascending order, without repetitions. */
 function ascending(offered: readonly number[] = [], own: number | undefined): number[] {
   if (offered.length === 0) return [];
   const values = own === undefined ? offered : [...offered, own];
@@ -392,7 +419,7 @@ function ascending(offered: readonly number[] = [], own: number | undefined): nu
     .filter((value, i, sorted) => i === 0 || !sameNumber(value, sorted[i - 1]!));
 }
 
-/** The value next to another; of two as near, the lower one. The list is in order. */
+/** Returns the nearest of the ascending values; of two equally near ones, the lower. */
 function nearest(values: readonly number[], wanted: number): number {
   return values.reduce(
     (best, value) => (Math.abs(value - wanted) < Math.abs(best - wanted) - 1e-9 ? value : best),

@@ -12,15 +12,17 @@ import {
 } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import sheet from "../../../styles/fluid.css?url";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
 import { nextIn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import type { Selection } from "../kindEditModel.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
-import { rounded } from "../words.ts";
+import { rounded, threeDigits } from "../words.ts";
 import { FluidEditModel } from "./fluidEditModel.ts";
 import { PipeBoard, type PipeWords } from "./pipeBoard.ts";
 import type { SolvedNetwork } from "./pressureAlong.ts";
@@ -35,8 +37,9 @@ import {
   fluidValueLabel,
   lengthText,
   pressureText,
-  threeDigits,
 } from "./texts.ts";
+
+await styleSheet(sheet);
 
 const icons: Readonly<Record<"pipe" | "liquid", IconDrawing>> = {
   pipe: {
@@ -48,7 +51,7 @@ const icons: Readonly<Record<"pipe" | "liquid", IconDrawing>> = {
 export const makePanel = (ui: DesignPanelHost<FluidDesign, FluidEditorOptions>) =>
   new FluidPanel(ui);
 
-/** Editing pipe networks: what the learner sees and says beside the drawing. */
+/** The panel of pipe networks: tools, cards and results. */
 export class FluidPanel
   extends KindPanel<FluidDesign, FluidEditorOptions, FluidEditModel, PipeBoard, FluidReport>
   implements PipeWords
@@ -56,7 +59,7 @@ export class FluidPanel
   readonly textPrefix = "fl_";
   readonly resultsAtOnce = true;
   protected override readonly refusals = fluidRefusals;
-  /** The latest design that was solved here, with what came of it. */
+  /** The design that was solved last, with its solution. */
   private solved: { design: FluidDesign; solution: SolvedNetwork | null } | undefined;
 
   constructor(ui: DesignPanelHost<FluidDesign, FluidEditorOptions>) {
@@ -68,14 +71,13 @@ export class FluidPanel
   }
 
   /**
-   * A network is solved in less time than it is drawn in: the water follows the learner's hand,
-   * without a wait for the engine. The lesson's own network keeps its answers until it is run.
+   * Solving a network takes less time than drawing it, so the flows follow every step of an edit without
+   * an engine run. In guided mode there is no solution before the run, because it would give the answer away.
    */
   get solution(): SolvedNetwork | null {
     const { state, values } = this.report;
-    if (state && values) return { state, values };
     const { model } = this.ui;
-    if (model.frozen) return null;
+    if (model.frozen) return state && values ? { state, values } : null;
     const { design } = model;
     if (this.solved?.design !== design) this.solved = { design, solution: solve(design) };
     return this.solved.solution;
@@ -85,7 +87,7 @@ export class FluidPanel
 
   protected override nameOf(kind: string, id: string): string {
     const given = isObject(kind) ? this.called(kind, id) : "";
-    // the board says itself what kind of thing it is
+    // the keyboard's voice already says the kind
     return given === this.unnamed(kind, id) ? id.toUpperCase() : given;
   }
 
@@ -112,7 +114,7 @@ export class FluidPanel
   override tools(): Tool[] {
     const { ed } = this;
     const liquid: Tool = {
-      id: "flFluid",
+      id: this.id("flFluid"),
       icon: icons.liquid,
       label: this.text("fl_fluidAria"),
       short: this.liquidName,
@@ -120,9 +122,9 @@ export class FluidPanel
     };
     return [
       ...this.toolChoices([
-        { id: "flSelect", tool: "select", icon: "select", label: "fl_select" },
+        { id: this.id("flSelect"), tool: "select", icon: "select", label: "fl_select" },
         {
-          ...{ id: "flPipeTool", tool: "pipe", icon: icons.pipe, label: "fl_pipeTool" },
+          ...{ id: this.id("flPipeTool"), tool: "pipe", icon: icons.pipe, label: "fl_pipeTool" },
           ...{ hint: "fl_tapFirst", offered: ed.allowed("pipe") },
         },
       ]),
@@ -136,7 +138,7 @@ export class FluidPanel
     this.say("fl_tapFirst");
   }
 
-  /** How wide the selected pipe is, or else the next ones. */
+  /** The button with the diameter of the selected pipe, or else of new pipes. */
   private diameterTool(): Tool[] {
     const { ed } = this;
     const { diameters = [] } = ed.options;
@@ -145,7 +147,7 @@ export class FluidPanel
     if (present === undefined || diameters.length < 2 || !ed.allowed("pipe")) return [];
     return [
       {
-        id: "flWidth",
+        id: this.id("flWidth"),
         label: this.text("fl_diameterAria"),
         short: diameterText(present, this.lang),
         disabled: pipe !== undefined && !this.canSize(pipe, "diameter"),
@@ -162,7 +164,10 @@ export class FluidPanel
     ];
   }
 
-  /** The learner's own pipes may have any offered size, the lesson's only where it says so. */
+  /**
+   * Whether a pipe's size can be changed: always for the learner's own pipes, else if the lesson
+   * allows it.
+   */
   private canSize({ id }: FluidPipe, size: "diameter" | "length"): boolean {
     const { ed } = this;
     if (ed.isLocked(id)) return false;
@@ -191,7 +196,7 @@ export class FluidPanel
     word: (value: number) => string,
     set: (value: number) => boolean,
   ) {
-    return this.offered({ id, label: this.text(textKey), offered, value, word, set });
+    return this.offered({ id: this.id(id), label: this.text(textKey), offered, value, word, set });
   }
 
   private pipeCard(pipe: FluidPipe): TemplateResult {
@@ -277,7 +282,7 @@ export class FluidPanel
                   )
                 : nothing
             }${actionRow({
-              id: "flValve",
+              id: this.id("flValve"),
               label: this.text(valve ? "fl_removeValve" : "fl_addValve"),
               run: () =>
                 this.attempt(() => ed.setValve(id, valve ? undefined : (openings.at(-1) ?? 1))),
@@ -296,13 +301,13 @@ export class FluidPanel
                     value => pressureText(value, lang),
                     value => ed.setPump(id, value),
                   )}${actionRow({
-                    id: "flTurn",
+                    id: this.id("flTurn"),
                     label: this.text("fl_turnPump"),
                     run: () => this.attempt(() => ed.turnPump(id)),
                   })}`
                 : nothing
             }${actionRow({
-              id: "flPump",
+              id: this.id("flPump"),
               label: this.text(pump ? "fl_removePump" : "fl_addPump"),
               run: () => this.attempt(() => ed.setPump(id, pump ? undefined : pressures[0])),
             })}`
@@ -338,7 +343,7 @@ export class FluidPanel
     </div>`;
   }
 
-  /** A node with what stands on it. */
+  /** The card of a node with its tank or outlet. */
   private nodeCard({ kind, id }: Selection): TemplateResult | null {
     const { ed, lang, solution } = this;
     const node = ed.nodeOf(kind, id);
@@ -425,7 +430,7 @@ export class FluidPanel
                   )
                 : nothing
             }${actionRow({
-              id: "flTank",
+              id: this.id("flTank"),
               label: this.text(tank ? "fl_removeTank" : "fl_addTank"),
               run: () => this.attempt(() => ed.setTank(id, tank ? undefined : levels[0])),
             })}`
@@ -506,7 +511,7 @@ export class FluidPanel
   }
 }
 
-/** A network that the engine refuses has no flows. */
+/** Returns null for a network that can't be solved. */
 function solve(design: FluidDesign): SolvedNetwork | null {
   try {
     const { report, values } = solvePipeNetwork(design);

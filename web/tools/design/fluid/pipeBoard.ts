@@ -14,14 +14,16 @@ import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
 import type { Box } from "../../texts/svg.ts";
-import { cssColour, rampColour } from "../colourRamp.ts";
+import { cssColour, rampColour, rampStops } from "../colourRamp.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LabelRoom } from "../labelRoom.ts";
 import { LineBoard } from "../lineBoard.ts";
+import { sideOfLines } from "../neighbours.ts";
+import { drawScaleBar } from "../scaleBar.ts";
 import type { FluidEditModel } from "./fluidEditModel.ts";
 import { boxesAlong, type PipeRoute, type Point, pipeRoutes } from "./pipeRoutes.ts";
 import { pressureAlong, pumpShare, type SolvedNetwork, valveShare } from "./pressureAlong.ts";
-import { flowText, lengthText, pressureText } from "./texts.ts";
+import { flowText, lengthText, pressureScaleFormat, pressureText } from "./texts.ts";
 
 /** A line of a label. */
 interface Line {
@@ -29,14 +31,14 @@ interface Line {
   cls: string;
 }
 
-/** Nodes in a vertical line, and where from left to right they are drawn, in metres. */
+/** The true x of nodes above each other, and the x at which they are drawn, in metres. */
 interface Column {
   x: number;
   at: number;
 }
 
 export interface PipeWords extends BoardVoice {
-  /** What flows in the design as it is drawn; null while nothing may be told of it. */
+  /** The flows and pressures to draw; null while they must not be shown. */
   readonly solution: SolvedNetwork | null;
   /** The lesson's name of the node, if it has one. */
   givenName(node: FluidNode): string | undefined;
@@ -45,27 +47,34 @@ export interface PipeWords extends BoardVoice {
 const reach = { touch: 24, other: 12 }; // px around a node
 const bundle = 26; // px between pipes side by side
 const margin = 44; // px at the left and the right
-const apart = 56; // px between the ends of a pipe, so that a finger finds it between them
-/** Between two places for nodes. Browsers can't set the type of texts much smaller than a unit. */
+const apart = 56; // px between the ends of a pipe, so that a finger can touch it between them
+/**
+ * Board units between two places for nodes. Browsers draw texts much smaller than one unit badly.
+ */
 const gridUnits = 2;
 const still = 1e-9; // mL/s
 const narrow = 420; // px of width below which texts are smaller
 
-/** The schematic drawing of a pipe network, as engineers make it, on which it is built. */
+/** The schematic drawing of a pipe network, in which the learner edits it. */
 export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   private readonly words: PipeWords;
-  /** How much longer a metre is drawn across than up: from the side, most networks are too high or too flat. */
+  /**
+   * The horizontal scale divided by the vertical one. It fits a high or flat network into the view.
+   */
   private wider = 1;
-  /** Up to 1: how evenly the nodes are spread from left to right, rather than to scale. */
+  /** From 0 (nodes at their true x) to 1 (nodes at equal distances). */
   private evened = 0;
   private spread: { nodes: readonly FluidNode[]; evened: number; columns: Column[] } | undefined;
-  /** The size of a tank in px; a low board has no room for large ones. */
+  /** The size of a tank in px. It is smaller on a low board. */
   private tank = { width: 38, height: 32 };
   private textSize = 13; // px
-  /** The largest diameter that there may be. */
+  /** The largest diameter of the design, the lesson and the offered values. */
   private widest = 1;
-  /** Pixels at the bottom that other things of the page cover. */
+  /** The height in pixels that buttons cover at the bottom. */
   private covered = 0;
+  private readonly scaleId: string;
+  /** The design to which the view was fitted last. */
+  private framed: object | undefined;
 
   constructor(container: HTMLElement, ed: FluidEditModel, words: PipeWords, idPrefix: string) {
     const options = {
@@ -81,10 +90,12 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     };
     super(container, options, ed, words);
     this.words = words;
+    this.scaleId = `${idPrefix}fluidLegend`;
     this.fit();
   }
 
   override fit(): void {
+    this.framed = this.ed.design;
     const { clientWidth, clientHeight } = this.root;
     const height = Math.max(0, clientHeight - this.clearance());
     this.tank = height < 240 ? { width: 29, height: 25 } : { width: 38, height: 32 };
@@ -107,7 +118,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     this.frame([x0 - ((x1 - x0) * written) / width, y0, x1, y1], around);
   }
 
-  /** The pixels from the left that the heights are written in. */
+  /** The width in pixels of the column of heights at the left. */
   private get measure(): number {
     const { ed, words, textSize } = this;
     if (!ed.fromSide) return 0;
@@ -116,8 +127,8 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   }
 
   /**
-   * How far the nodes must leave their true places for the shortest pipe to be seen, with so many
-   * pixels in a metre across and up. Where pipes are laid, every place keeps its measure.
+   * Returns how evenly the nodes must be spread so that the shortest pipe can be touched. `across` and
+   * `up` are the pixels per metre. Where the learner lays pipes, nodes keep their true places.
    */
   private evenness(across: number, up: number): number {
     const { ed } = this;
@@ -135,7 +146,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return Math.max(0, ...needed);
   }
 
-  /** Where the nodes' places from left to right are drawn, in metres. */
+  /** The columns of nodes from left to right. */
   private get columns(): Column[] {
     const { nodes } = this.ed.design;
     const { evened, spread } = this;
@@ -148,7 +159,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return columns;
   }
 
-  /** The pixels that the outermost nodes need for what stands on them and for their labels. */
+  /** Returns the height in pixels of the tanks, outlets and labels at the outermost nodes. */
   private roomAt(up: number, side: "above" | "below"): number {
     const { ed } = this;
     const needs = ed.design.nodes
@@ -198,7 +209,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return [(at ?? node.x) * this.across, -this.ed.upOf(node) * this.unit];
   }
 
-  /** A point of the board as x, and y or the height, which point up. */
+  /** Converts a point of the board to metres: x, and y or the height. */
   private meant([x, y]: Point): [x: number, up: number] {
     return [x / this.across, -y / this.unit];
   }
@@ -226,7 +237,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return { kind: "node", id: node.id };
   }
 
-  /** Whether a pipe was touched nearer to its middle than to its ends, which may be close together. */
+  /** Whether a touch on a pipe is nearer to its middle than to its ends. */
   private isMidway({ kind, id = "" }: BoardTarget, { clientX, clientY }: BoardEvent): boolean {
     const pipe = kind === "pipe" ? this.ed.pipe(id) : undefined;
     const [a, b] = [this.ed.node(pipe?.a ?? ""), this.ed.node(pipe?.b ?? "")];
@@ -314,6 +325,14 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const { nodes, pipes, tanks = [], outlets = [] } = ed.design;
     const diameters = [...pipes, ...ed.model.start.pipes].map(({ diameter }) => diameter);
     this.widest = Math.max(...diameters, ...(ed.options.diameters ?? []));
+    // an author can move nodes out of the view by typing their places
+    if (ed.model.author && this.untouched && !ed.model.dragging && this.framed !== ed.design) {
+      const [x0, y0, x1, y1] = this.bounds;
+      if (x0 < vb.x || y0 < vb.y || x1 > vb.x + vb.w || y1 > vb.y + vb.h) {
+        this.fit();
+        return;
+      }
+    }
     const solution = this.words.solution;
     const places = new Map(nodes.map(node => [node.id, this.placeOf(node)]));
     const routes = pipeRoutes(pipes, places, this.px(bundle));
@@ -345,14 +364,14 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     );
   }
 
-  /** On the plan the places for new nodes; from the side the heights, with their measure. */
+  /** Draws the places for new nodes on the plan, or the lines of the heights from the side. */
   private drawGround() {
     const { ed, vb } = this;
     const building = !ed.model.frozen && ed.allowed("pipe");
     if (!ed.fromSide) {
       return building ? this.gridDots(gridUnits, vb.x, vb.y, vb.w, vb.h) : nothing;
     }
-    // the ground comes first: where there is no room for all measures, it keeps its own
+    // the ground comes first, so that its height is written even if others have no space
     const told: number[] = [];
     return [0, ...[...new Set(shownHeights(ed))].filter(z => z !== 0).sort((a, b) => a - b)].map(
       height => {
@@ -371,7 +390,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     );
   }
 
-  /** Wider pipes look wider, measured by the widest that there may be. */
+  /** Returns the width of a drawn pipe, relative to the largest possible diameter. */
   private widthOf({ diameter }: FluidPipe): number {
     return this.px(5.5 + 8.5 * (diameter / this.widest));
   }
@@ -381,7 +400,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const width = this.widthOf(pipe);
     const d = `M${points.map(point => point.join(" ")).join("L")}`;
     const fault = this.faultOf(pipe, solution);
-    // where the flow is wild, nobody knows how the pressure falls
+    // the model gives no pressure along a pipe with turbulent flow
     const pressures = solution && fault === "" ? pressureAlong(this.ed.design, pipe, solution) : [];
     const cls = ["pipe", this.ed.isLocked(id) && "locked", fault];
     const fill = `${this.root.id}In_${id}`;
@@ -397,7 +416,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
       ${
         solution && pressures.length > 0
           ? svg`<linearGradient id=${fill} gradientUnits="userSpaceOnUse" x1=${first[0]}
-                y1=${first[1]} x2=${last[0]} y2=${last[1]}>${pressures.map(([share, pressure]) => svg`<stop offset=${share} stop-color=${cssColour(rampColour(pressure, ...solution.state.scale))} />`)}</linearGradient>
+                y1=${first[1]} x2=${last[0]} y2=${last[1]}>${rampStops(pressures, ...solution.state.scale).map(([share, colour]) => svg`<stop offset=${share} stop-color=${cssColour(colour)} />`)}</linearGradient>
               <path class="bore answer" d=${d} stroke=${`url(#${fill})`}
                 stroke-width=${width - this.px(3)} />`
           : nothing
@@ -418,7 +437,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const shown = length / this.px(1);
     if (shown < 16) return nothing;
     const turn = (Math.atan2(along[1], along[0]) * 180) / Math.PI;
-    // on a short pipe the signs are smaller, but all there
+    // a short pipe has smaller symbols
     const size = this.px(Math.min(1, shown / 100));
     const put = (share: number, way: 1 | -1 = 1) => {
       const x = from[0] + (to[0] - from[0]) * share;
@@ -473,15 +492,10 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     </g>`;
   }
 
-  /** 1 when the node's pipes leave its right side free, else -1. */
+  /** Returns 1 if the node's right side has fewer pipes, else -1. */
   private freeSide(id: string): 1 | -1 {
-    const { ed } = this;
-    const here = ed.node(id)?.x ?? 0;
-    const leaning = ed.design.pipes.reduce((sum, { a, b }) => {
-      const other = a === id ? ed.node(b) : b === id ? ed.node(a) : undefined;
-      return other ? sum + Math.sign(other.x - here) : sum;
-    }, 0);
-    return leaning > 0 ? -1 : 1;
+    const { nodes, pipes } = this.ed.design;
+    return sideOfLines(id, nodes, pipes) > 0 ? -1 : 1;
   }
 
   private drawOutlet({ id, node }: FluidOutlet, [x, y]: Point, solution: SolvedNetwork | null) {
@@ -552,7 +566,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
       }</g>`;
   }
 
-  /** A node's name and, on a plan, how high it lies above the lowest. */
+  /** Returns the node's name and, on a plan, its height if it is above the lowest node. */
   private nameLines(node: FluidNode): string[] {
     const { ed, words } = this;
     const lowest = Math.min(...ed.design.nodes.map(({ z }) => z));
@@ -563,7 +577,10 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     ];
   }
 
-  /** Names, pressures and flows, each where it covers no other; the cards tell those without room. */
+  /**
+   * Draws the scale, names, pressures and flows without overlaps. Texts without space are left out;
+   * the cards show them.
+   */
   private drawLabels(
     pipes: readonly { id: string; pipe: FluidPipe; route: PipeRoute }[],
     solution: SolvedNetwork | null,
@@ -593,7 +610,18 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
         ];
       }),
     ];
-    const room = new LabelRoom(frame, taken);
+    const scale = solution
+      ? drawScaleBar({
+          id: this.scaleId,
+          scale: solution.state.scale,
+          format: pressureScaleFormat,
+          lang: this.words.lang,
+          areas: [frame],
+          things: taken,
+          px: this.px(1),
+        })
+      : undefined;
+    const room = new LabelRoom(frame, taken, scale ? [scale.box] : []);
     const put = (
       lines: readonly Line[],
       spots: (width: number, height: number) => readonly Point[],
@@ -619,7 +647,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
       const lines = [
         ...this.nameLines(node).map(text => ({ text, cls: "node-name" })),
         {
-          // an outlet is open to the air
+          // the pressure at an outlet is always that of the air
           text:
             pressure === undefined || ed.outletOn(id)
               ? ""
@@ -671,14 +699,14 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
           ),
         );
       };
-      // between two pipes there may only be room for the unit under the number
+      // between two pipes, the unit may only fit below the number
       const broken = lines.flatMap(({ text, cls }) =>
         text.split(" ").map((word, i) => ({ text: word, cls: i > 0 ? `${cls} unit` : cls })),
       );
       const whole = put(lines, spots, 0.04);
       return whole === nothing ? put(broken, spots, 0.3) : whole;
     });
-    return [named, flows];
+    return [named, flows, scale?.drawing ?? nothing];
   }
 
   override pointOf(target: BoardTarget): { x: number; y: number } | null {
@@ -688,7 +716,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return super.pointOf(target);
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const count = (selector: string) => this.root.querySelectorAll(selector).length;
     const texts = (selector: string) =>
@@ -708,21 +736,20 @@ function issuesAt(solution: SolvedNetwork | null, node: string): FluidIssue[] {
   return issues.filter(issue => "node" in issue && issue.node === node);
 }
 
-/** The places of nodes from left to right, each once. */
+/** Returns the different x coordinates of the nodes in ascending order. */
 const columnsOf = (nodes: readonly FluidNode[]) =>
   [...new Set(nodes.map(({ x }) => x))].sort((a, b) => a - b);
 
-/** From the side, the heights that nodes have or may get. */
+/** Returns the heights that nodes have or can get. */
 function shownHeights(ed: FluidEditModel): number[] {
-  const { model, design } = ed;
   const offered = ed.allowed("pipe") || ed.allowed("elevation") ? ed.heights : [];
-  return [...offered, ...(model.frozen ? design : model.start).nodes.map(({ z }) => z)];
+  return [...offered, ...ed.given.nodes.map(({ z }) => z)];
 }
 
-/** What there is to see, in metres with y down. */
+/** Returns the bounds of the drawing in metres, with y down. */
 function boundsOf(ed: FluidEditModel): [number, number, number, number] {
-  const { design, model } = ed;
-  const nodes = model.frozen ? design.nodes : [...design.nodes, ...model.start.nodes];
+  const { design, given } = ed;
+  const nodes = [...design.nodes, ...given.nodes];
   const tops = (design.tanks ?? []).flatMap(({ node, level }) => {
     const z = ed.node(node)?.z;
     return z === undefined ? [] : [-z - level];

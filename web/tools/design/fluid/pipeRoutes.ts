@@ -15,7 +15,10 @@ export interface PipeRoute {
   along: Point;
 }
 
-/** The routes by pipe, with so much room between those side by side; pipes seen end on have none. */
+/**
+ * Returns the routes by pipe, with the distance `apart` between parallel ones. A pipe without
+ * visible length has no route.
+ */
 export function pipeRoutes(
   pipes: readonly FluidPipe[],
   places: ReadonlyMap<string, Point>,
@@ -34,7 +37,7 @@ export function pipeRoutes(
     if (length < 1e-9) continue;
     const along: Point = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
     const bundle = bundles.get(ends(pipe)) ?? [];
-    // counted from the same end, whichever way the pipe runs
+    // parallel pipes may have opposite directions, so the side is counted from the same node
     const side = pipe.a < pipe.b ? 1 : -1;
     const off = side * apart * (bundle.indexOf(pipe.id) - (bundle.length - 1) / 2);
     const inset = off === 0 ? 0 : Math.min(apart, length / 4);
@@ -49,7 +52,7 @@ export function pipeRoutes(
   return routes;
 }
 
-/** Small boxes that stand for a pipe where labels look for room. */
+/** Returns small boxes along a pipe, which labels should not cover. */
 export function boxesAlong({ from, to, length }: PipeRoute, size: number, step: number): Box[] {
   const count = Math.min(24, Math.max(2, Math.round(length / step)));
   return Array.from({ length: count + 1 }, (_, i) => {

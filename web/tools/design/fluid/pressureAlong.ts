@@ -6,19 +6,19 @@ import type { FluidReport } from "../../../../core/src/engines/fluid-networks/so
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { DesignValueMap } from "../../../../core/src/protocol/messages.ts";
 
-/** A network in which as much flows into every node as out of it. */
+/** The pressures and flows of a network. */
 export interface SolvedNetwork {
   state: FluidReport;
   values: DesignValueMap;
 }
 
-/** Where the drawing shows a pipe's pump and valve, as shares of the way from `a` to `b`. */
+/** The places of a pipe's pump and valve in the drawing, as shares of the way from `a` to `b`. */
 export const pumpShare = 0.28;
 export const valveShare = 0.5;
 
 /**
- * The pressure in kPa at some shares of the way from end `a` to end `b`. It changes evenly with the
- * height and the friction, and at once in a pump and in a valve, which have two entries each.
+ * Returns the pressure in kPa at shares of the way from end `a` to end `b`, between which height and
+ * friction change it evenly. A pump or a valve changes it abruptly and has two entries.
  */
 export function pressureAlong(
   { nodes, fluid, gravity = 9.80665 }: FluidDesign,
@@ -34,19 +34,14 @@ export function pressureAlong(
     ? (fluid.density * gravity * (heightOf(a) - heightOf(b))) / 1000 - friction
     : end - start - gain;
   const loss = start + gain + evenly - end;
-  const afterPump: [number, number][] = pump
-    ? [[pumpShare, start + evenly * pumpShare + gain]]
-    : [];
-  const afterValve: [number, number][] = valve
-    ? [[valveShare, start + evenly * valveShare + gain - loss]]
-    : [];
+  const jump = (share: number, before: number, change: number): [number, number][] => [
+    [share, start + evenly * share + before],
+    [share, start + evenly * share + before + change],
+  ];
   return [
     [0, start],
-    [pumpShare, start + evenly * pumpShare],
-    ...afterPump,
-    [valveShare, start + evenly * valveShare + gain],
-    ...afterValve,
-    [0.75, start + evenly * 0.75 + gain - loss],
+    ...(pump ? jump(pumpShare, 0, gain) : []),
+    ...(valve ? jump(valveShare, gain, -loss) : []),
     [1, end],
   ];
 }

@@ -15,7 +15,6 @@ import {
 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { rampColour } from "../colourRamp.ts";
 import {
   box,
   cylinder,
@@ -28,7 +27,8 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
+import { rampColour } from "../colourRamp.ts";
 
 const materials = [
   surface("ground", [0.36, 0.4, 0.36], 0, 0.95),
@@ -44,8 +44,8 @@ const materials = [
 ];
 
 /**
- * The pipe network in its true heights. A report adds the pressures as colours of the nodes, and on
- * every pipe that flows a chevron pointing downstream.
+ * Draws the pipe network with its true heights. A report colours the nodes by pressure and adds a
+ * chevron in the direction of flow to each pipe.
  */
 export function fluidScene(
   design: FluidDesign,
@@ -66,7 +66,8 @@ export function fluidScene(
     [0, 1],
   );
   const span = Math.max(x1 - x0, y1 - y0, z1 - z0, 0.5);
-  // pipes and fittings grow with the network: at their true size they would be hairlines
+  // pipes and fittings are enlarged with the network; at their true size they would be too thin to
+  // see
   const size = Math.min(3, Math.max(0.12, span / 6));
   const centre: Vector3 = [(x0 + x1) / 2, (z0 + z1) / 2, -(y0 + y1) / 2];
 

@@ -1,23 +1,12 @@
 import type { FluidDesign } from "../../../../core/src/engines/fluid-networks/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { primaryLanguage } from "../../../i18n/languageTags.ts";
-import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { localUnit } from "../../texts/units.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
-import { type RefusalWords, rounded, wordRefusal } from "../words.ts";
+import { type RefusalWords, rounded, threeDigits, wordRefusal } from "../words.ts";
 
-/** Three significant digits, but never less than whole units. */
-export function threeDigits(value: number): string {
-  if (value === 0 || !Number.isFinite(value)) return formatPlainNumber(0);
-  const decimals = Math.max(0, 2 - Math.floor(Math.log10(Math.abs(value))));
-  return formatPlainNumber(roundTo(value, decimals));
-}
-
-const russianUnits = { kPa: "кПа", "mL/s": "мл/с", m: "м", mm: "мм" } as const;
-
-const withUnit = (number: string, unit: keyof typeof russianUnits, lang: string) =>
-  `${number} ${primaryLanguage(lang) === "ru" ? russianUnits[unit] : unit}`;
+const withUnit = (number: string, unit: string, lang: string) =>
+  `${number} ${localUnit(unit, lang)}`;
 
 export const pressureText = (kilopascals: number, lang = "en"): string =>
   withUnit(threeDigits(kilopascals), "kPa", lang);
@@ -32,12 +21,12 @@ export const diameterText = (millimetres: number, lang: string): string =>
   `Ø ${withUnit(rounded(millimetres), "mm", lang)}`;
 
 export const pressureScaleFormat: ScaleFormat = {
-  unit: "kPa",
+  unit: lang => localUnit("kPa", lang),
   key: "fl_scale",
   fmt: pressureText,
 };
 
-/** A thing by the name that the lesson gives it, else by what it is. */
+/** Returns the lesson's name for a thing, or else its kind and id. */
 export function fluidObjectName(
   pack: LessonPack,
   design: FluidDesign,
@@ -84,7 +73,7 @@ const ofObjects: ReadonlyMap<string, readonly [FluidObject, key: string]> = new 
   ["tank_flow", ["tank", "dv_fl_tankFlow"]],
 ]);
 
-/** The name of a value that the engine reports, such as "mass" or "flow:hose". */
+/** Returns the name of a value of the engine, such as "pump_power" or "flow:hose". */
 export function fluidValueLabel(
   valueKey: string,
   lang: string,
@@ -100,13 +89,13 @@ export function fluidValueLabel(
   return labText(lang, key, { name: nameOf(kind, valueKey.slice(colon + 1)) });
 }
 
-/** The rules' sentences and the learner's, the first match first. */
+/** The sentences of the rules with the texts for learners. The first match counts. */
 export const fluidRefusals: readonly RefusalWords[] = [
   { pattern: /at least as long as the straight line/, key: "flr_short" },
   { pattern: /no offered pipe reaches/, key: "flr_reach" },
   { pattern: /more pipes than the task|more than \d+ pipes/, key: "flr_maxPipes" },
   { pattern: /more tanks than the task|more than \d+ tanks/, key: "flr_maxTanks" },
-  { pattern: /more than \d+ (nodes|valves|pumps)/, key: "flr_many" },
+  { pattern: /more nodes than the task|more than \d+ (valves|pumps)/, key: "flr_many" },
   { pattern: /must join two different/, key: "flr_self" },
   {
     pattern: /outlet's node cannot get a tank|two tanks or a tank and an outlet/,
@@ -122,7 +111,7 @@ export const fluidRefusals: readonly RefusalWords[] = [
   },
 ];
 
-/** Why the engine can't solve a network, in the learner's words; null for what any engine may say. */
+/** Words the engine's errors about pipe networks; returns null for general errors. */
 export function fluidEngineError(code: string, message: string, lang: string): string | null {
   switch (code.replace(/^ENGINE_/, "").toLowerCase()) {
     case "degenerate_network":

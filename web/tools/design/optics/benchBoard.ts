@@ -1,6 +1,7 @@
 import { nothing, render, svg } from "lit-html";
 import type {
   OpticsBlock,
+  OpticsDesign,
   OpticsLens,
   OpticsMedium,
   OpticsSegment,
@@ -21,6 +22,7 @@ import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/
 import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind, Release } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import type { Box } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import { LabelRoom } from "../labelRoom.ts";
@@ -36,7 +38,7 @@ import {
 import { degrees, hintKey } from "./texts.ts";
 
 export interface BenchWords extends BoardVoice {
-  /** What is written beside a thing. */
+  /** The name written beside a thing. */
   label(kind: OpticsKind, id: string): string;
   length(centimetres: number): string;
 }
@@ -46,18 +48,23 @@ const reach = { touch: 24, other: 12 }; // px around a thing
 const textSize = 12; // px
 const arc = 26; // px, the radius of an angle's arc
 
-/** Everything that stands on a bench as a line or a point, the topmost last. */
+/** The kinds that are drawn as a line or a point, from the bottom to the top. */
 const standing = ["mirror", "block", "screen", "lens", "source"] as const;
 
-/** The optical bench seen from above, with its light. The design's y axis points up, the board's down. */
+/**
+ * The optical bench seen from above, with its light. The design's y axis points up, the board's
+ * down.
+ */
 export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   private readonly words: BenchWords;
-  /** Where a turning drag holds its thing: degrees from the thing's own direction to the pointer. */
+  /** The angle in degrees between the turned thing and the pointer that turns it. */
   private hold = 0;
-  /** Where the pointer last came down. */
+  /** The event of the last press. */
   private pressed: BoardEvent | undefined;
-  /** The end at which the knob was taken, at which it stays. */
+  /** The end with the knob that is being dragged. The knob stays there during the drag. */
   private heldEnd: 1 | -1 | undefined;
+  /** The bench to which the view was fitted last. */
+  private framed: OpticsDesign["bench"] | undefined;
 
   constructor(container: HTMLElement, ed: OpticsEditModel, words: BenchWords, idPrefix: string) {
     const options = {
@@ -74,10 +81,14 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
 
   override fit(): void {
     const [width, height] = this.boardSize;
+    this.framed = this.ed.design.bench;
     this.frame([0, 0, width, height], { top: 12, side: 22, bottom: 22 });
   }
 
-  /** Steps of the grid, so many that the cursor can be seen; a quarter of them is one again. */
+  /**
+   * Returns a step that is visible on the screen: the grid's, multiplied by 4 as often as
+   * necessary.
+   */
   override cursorStep(): number {
     let step = this.ed.grid / unit;
     while (step * this.scale < 14) step *= 4;
@@ -88,7 +99,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return [x / unit, (this.ed.design.bench.height - y) / unit];
   }
 
-  /** The bench is drawn so small that only the most important of its details can be read. */
+  /** Whether the bench is so small that details are left out. */
   private get small(): boolean {
     return this.scale < 60;
   }
@@ -97,14 +108,14 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return [x * unit, this.ed.design.bench.height - y * unit];
   }
 
-  /** So many pixels of the screen in centimetres. */
+  /** Converts pixels to centimetres of the bench. */
   private cm(pixels: number): number {
     return this.px(pixels) * unit;
   }
 
   // Pointing
 
-  /** What stands on the bench within reach of a point, the nearest first. */
+  /** Returns the nearest thing within a distance of a point. */
   private elementNear(point: Point, within: number): BoardTarget | undefined {
     let nearest: BoardTarget | undefined;
     let least = within;
@@ -123,11 +134,11 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     const point = this.toBench(...this.toBoard(event.clientX, event.clientY));
     const within = this.cm(event.pointerType === "touch" ? reach.touch : reach.other);
     const knob = this.knob();
-    // the keyboard turns things by a key of its own
+    // with the keyboard, things are turned by a key, not by the knob
     const byHand = event.pointerId >= 0;
     const toKnob = knob ? Math.hypot(knob.x - point[0], knob.y - point[1]) : within + 1;
     if (byHand && toKnob <= within) {
-      // the knob may stand close to a neighbour, which is then meant by a touch nearer to it
+      // a touch nearer to a neighbour than to the knob means the neighbour
       const neighbour = this.elementNear(point, toKnob);
       const own = !neighbour || this.ed.isSelected(neighbour.kind ?? "", neighbour.id ?? "");
       return own ? { kind: "turn" } : neighbour;
@@ -159,7 +170,9 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     this.ed.dragMove(kind, id, ...this.toBench(x, y));
   }
 
-  /** The direction from the selected thing's middle to a point of the board. */
+  /**
+   * Returns the direction, in degrees, from the selected thing's middle to a point of the board.
+   */
   private bearing(x: number, y: number): number {
     const [px, py] = this.toBench(x, y);
     const [cx, cy] = this.selectedElement ? anchorOf(this.selectedElement) : [0, 0];
@@ -197,8 +210,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   /**
-   * The steps by which a tap turns: one, unless it was a pull at the knob. On a small bench a step is
-   * shorter than what the board takes for a drag, and must still go the way of the finger.
+   * Returns the steps by which a tap on the knob turns the thing: one, or as far as the pointer moved.
+   * On a small bench a turn by one step is too short a movement to count as a drag.
    */
   private tappedSteps({ clientX, clientY }: BoardEvent): number {
     const { pressed = { clientX, clientY } } = this;
@@ -229,7 +242,10 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return selected ? this.ed.element(selected.kind, selected.id) : undefined;
   }
 
-  /** Where the selected thing is taken to be turned: beyond the end that has room for it. */
+  /**
+   * Returns the place of the knob that turns the selected thing: beyond an end that has space for
+   * it.
+   */
   private knob(): { x: number; y: number; end: 1 | -1; angle: number } | undefined {
     const { selected, design } = this.ed;
     const element = this.selectedElement;
@@ -250,7 +266,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
 
   // Drawing
 
-  /** Texts may stand out into the margin as far as the rulers leave it free. */
+  /** The area for texts: the bench and the part of its margin without rulers. */
   private get roomForTexts(): Box {
     const [width, height] = this.boardSize;
     const edge = this.px(6);
@@ -258,9 +274,16 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   protected override draw(): void {
-    const { vb, ed } = this;
+    const { vb, ed, framed } = this;
     const { design } = ed;
     const [width, height] = this.boardSize;
+    // an author can change the size of the bench
+    const resized =
+      framed && (framed.width !== design.bench.width || framed.height !== design.bench.height);
+    if (resized && this.untouched) {
+      this.fit();
+      return;
+    }
     const { report } = lightOn(design);
     const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
     const labels = new LabelRoom(this.roomForTexts, [
@@ -278,13 +301,13 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         <rect class="bench" width=${width} height=${height} />
         ${this.drawArea()}
         ${this.drawGrid(width, height)}
-        ${media.map(medium => this.drawMedium(medium))}
-        ${lenses.map(lens => this.drawAxis(lens))}
+        ${drawEach(media, medium => this.drawMedium(medium))}
+        ${drawEach(lenses, lens => this.drawAxis(lens))}
         ${this.drawHalo()}
-        ${mirrors.map(mirror => this.drawLine("mirror", mirror))}
-        ${blocks.map(block => this.drawBlock(block))}
-        ${screens.map(screen => this.drawLine("screen", screen))}
-        ${lenses.map(lens => this.drawLens(lens))}
+        ${drawEach(mirrors, mirror => this.drawLine("mirror", mirror))}
+        ${drawEach(blocks, block => this.drawBlock(block))}
+        ${drawEach(screens, screen => this.drawLine("screen", screen))}
+        ${drawEach(lenses, lens => this.drawLens(lens))}
         ${design.sources.map(({ id }, i) => this.drawRays(id, i, report.rays))}
         ${design.sources.map((source, i) => this.drawSource(source, i))}
         ${angles}
@@ -294,13 +317,16 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     );
   }
 
-  /** A text around a point. It is set in pixels: letters of a fraction of a unit stand unevenly. */
+  /**
+   * Writes a text around a point. The size is set in pixels, because browsers space tiny letters
+   * unevenly.
+   */
   private write(cls: string, [x, y]: Point, size: number, text: string | number) {
     return svg`<text class=${cls} transform="translate(${x} ${y}) scale(${this.px(1)})"
       y=${0.35 * size} text-anchor="middle" font-size=${size}>${text}</text>`;
   }
 
-  /** Lines every 10 cm, and along two edges as many of their distances as can be read. */
+  /** Draws lines every 10 cm, and rulers with as many numbers as fit. */
   private drawGrid(width: number, height: number) {
     const every = [1, 2, 5, 10, 20].find(step => step * this.scale >= 36) ?? 50;
     const steps = (size: number, step: number) =>
@@ -323,7 +349,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         .map(y => this.write("ruler", [-this.px(11), height - y], 10, y * unit))}`;
   }
 
-  /** Where mirrors and lenses may stand, if that isn't everywhere. */
+  /** Draws the area for mirrors and lenses if the lesson limits it. */
   private drawArea() {
     const { area } = this.ed.options;
     if (!area || this.ed.model.frozen) return nothing;
@@ -343,7 +369,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       fill="rgb(${color.map(share => Math.round(share * 255)).join()})" />`;
   }
 
-  /** The frame of a thing in which its own direction is the x axis. */
+  /** Returns the transform to a thing's own coordinates, whose x axis is the thing's direction. */
   private frameOf({ x, y, angle }: Pick<OpticsSegment, "x" | "y" | "angle">): string {
     return `translate(${this.at([x, y]).join(" ")}) rotate(${-angle})`;
   }
@@ -378,7 +404,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
   }
 
-  /** The line through the middle of a lens, with both focal points on it that lie on the bench. */
+  /** Draws the axis of a lens with those of its focal points that lie on the bench. */
   private drawAxis(lens: OpticsLens) {
     const { width, height } = this.ed.design.bench;
     const focal = Math.abs(lens.focal);
@@ -399,7 +425,9 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
   }
 
-  /** A lens bulges when it gathers light and is hollow when it spreads it, the stronger the more. */
+  /**
+   * Draws a converging lens thick in the middle and a diverging one thin, a strong lens more so.
+   */
   private drawLens(lens: OpticsLens) {
     const half = lens.length / 2 / unit;
     const bulge = this.px(6 + 12 * Math.min(1, 10 / Math.abs(lens.focal)));
@@ -427,7 +455,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return svg`<g class="source" transform=${this.frameOf(source)}>${body}</g>`;
   }
 
-  /** A source's rays, with an arrow on each stretch that has room, and where they meet a screen. */
+  /** Draws a source's rays with arrows, and the points at which they meet a screen. */
   private drawRays(source: string, i: number, all: readonly TracedRay[]) {
     const rays = all.filter(ray => ray.source === source);
     const lines: string[] = [];
@@ -439,7 +467,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         const to = this.at(point);
         lines.push(`L${place(to)}`);
         const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
-        // by then a ray between mirrors has gone each of its ways
+        // a ray that goes to and fro between mirrors needs no further arrows
         if (k < 12 && length >= this.px(44)) arrows.push(this.arrow(from, to, length));
         from = to;
       }
@@ -464,21 +492,20 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   /**
-   * Where the first ray meets a mirror or a medium: the normal, and between it and the ray the
-   * angles before and after.
+   * Draws the normal where the first ray meets a mirror or a medium, with the angles between it and the
+   * ray before and after.
    */
   private drawAngles({ marks, rays }: OpticsReport, labels: LabelRoom) {
     const { mirrors = [], media = [] } = this.ed.design;
     const selected = this.ed.selected?.id;
-    const ids = [...mirrors, ...media].map(({ id }) => id);
-    // what is selected gets its numbers first
-    const order = ids
-      .filter(id => Object.hasOwn(marks, id))
-      .sort((a, b) => Number(b === selected) - Number(a === selected));
-    return order.slice(0, this.small ? 1 : undefined).map(id => {
+    // the selected thing comes first, so that its numbers find space
+    const order = [...mirrors, ...media]
+      .filter(({ id }) => Object.hasOwn(marks, id))
+      .sort((a, b) => Number(b.id === selected) - Number(a.id === selected));
+    return drawEach(order.slice(0, this.small ? 1 : undefined), ({ id }) => {
       const mark = marks[id];
       const way = mark && wayThrough(mark, rays);
-      // light that comes straight on has no angles to show
+      // a ray along the normal has no angles
       if (!mark || !way || Math.max(mark.incidence, mark.outgoing) < 1) return nothing;
       const at: Point = [mark.x, mark.y];
       const normal: Point = [mark.nx, mark.ny];
@@ -506,14 +533,14 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       ${spot ? this.write("angle answer", spot, textSize, text) : nothing}`;
   }
 
-  /** How far a thing reaches to both sides of its middle, in centimetres, and in which direction. */
+  /** Returns half the length of a thing in centimetres, and its direction. */
   private extent(element: OpticsSegment | OpticsSource): { half: number; line: Point } {
     if ("length" in element) return { half: element.length / 2, line: directionOf(element.angle) };
     const half = Math.max((element.width ?? 0) / 2, this.cm(8));
     return { half, line: directionOf(element.angle + 90) };
   }
 
-  /** Small boxes along a line of the bench, for texts to keep clear of it. */
+  /** Returns small boxes along a line of the bench, which texts should not cover. */
   private alongLine(from: Point, to: Point, every: number, size: number): Box[] {
     const [[ax, ay], [bx, by]] = [this.at(from), this.at(to)];
     const count = Math.min(12, Math.ceil(Math.hypot(bx - ax, by - ay) / every));
@@ -524,11 +551,11 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
   }
 
-  /** The ends of the line in which a thing stands. */
+  /** Returns the ends of the line that a thing covers. */
   private body(element: OpticsSegment | OpticsSource): [from: Point, to: Point] {
     const { half, line } = this.extent(element);
     const { x, y, angle } = element;
-    // a lamp's box stands behind the place from which it shines
+    // a lamp's box is drawn behind the point from which it shines
     const middle = along([x, y], directionOf(angle), "length" in element ? 0 : -this.cm(8));
     return [along(middle, line, -half), along(middle, line, half)];
   }
@@ -538,7 +565,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return this.alongLine(from, to, this.px(14), this.px("length" in element ? 5 : 9));
   }
 
-  /** The same for the light, as far as a few rays tell where it is. */
+  /** Returns such boxes for a few of the rays. */
   private lit(rays: readonly TracedRay[]): Box[] {
     const every = Math.ceil(rays.length / 10);
     return rays
@@ -551,9 +578,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   /**
-   * The names of all things, each beside its thing where it covers nothing else. A name that would
-   * stand nearer to another thing is left out: it would be taken for that thing's. So is one that
-   * would be cut off.
+   * Writes the names of all things where they cover nothing. A name is left out if it would be cut off,
+   * or if it would be nearer to another thing than to its own.
    */
   private drawNames(labels: LabelRoom) {
     const { design } = this.ed;
@@ -597,16 +623,17 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         [x + flush, y + above],
         [x - flush, y + above],
       ];
-      // far above the middle of a long slanting line, a name hangs in the air
+      // above the middle of a long slanting line, a name would be too far from it
       const slanting = Math.min(endX, endY) > this.px(40);
       const spots = slanting ? [...beyond, ...around] : [...around, ...(lamp ? [] : beyond)];
       return spots.filter(spot => this.tellsOf(element.id, spot, width, bodies));
     };
     return [
-      ...standing.flatMap(kind =>
-        (design[opticsLists[kind]] ?? []).map(one => named(kind, one.id, beside(one))),
-      ),
-      ...(design.media ?? []).map(medium =>
+      ...standing.map(kind => {
+        const things: readonly (OpticsSegment | OpticsSource)[] = design[opticsLists[kind]] ?? [];
+        return drawEach(things, one => named(kind, one.id, beside(one)));
+      }),
+      drawEach(design.media ?? [], medium =>
         named("medium", medium.id, () =>
           spotsInside(mediumCorners(medium)).map(spot => this.at(spot)),
         ),
@@ -614,7 +641,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     ];
   }
 
-  /** Whether a name at a spot can be read whole, and is taken for that of its own thing. */
+  /** Whether a name at a spot is fully visible and nearest to its own thing. */
   private tellsOf(
     id: string,
     [x, y]: Point,
@@ -622,19 +649,22 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     bodies: ReadonlyMap<string, readonly [from: Point, to: Point]>,
   ): boolean {
     const { x0, y0, x1, y1 } = this.roomForTexts;
-    // letters are narrower than their estimate
+    // the estimated width is slightly too large
     const [halfWidth, halfHeight] = [width / 2 - this.px(6), this.px(textSize / 2 - 2)];
     if (x - halfWidth < x0 || x + halfWidth > x1) return false;
     if (y - halfHeight < y0 || y + halfHeight > y1) return false;
     const letters = [-0.4, 0, 0.4].map(share => this.toBench(x + share * width, y));
-    const gap = ([from, to]: readonly [Point, Point]) =>
-      Math.min(...letters.map(letter => distanceToSegment(letter, from, to)));
+    const gap = ([from, to]: readonly [Point, Point]) => {
+      let least = Number.POSITIVE_INFINITY;
+      for (const letter of letters) least = Math.min(least, distanceToSegment(letter, from, to));
+      return least;
+    };
     const own = bodies.get(id);
     const clear = own ? 1.25 * gap(own) : 0;
     const [[left], [middle, height]] = [letters[0]!, letters[1]!];
     const reach = clear + Math.abs(middle - left);
     for (const [other, body] of bodies) {
-      // of many things, few are near
+      // skips distant things before the exact distance is computed
       const [[ax, ay], [bx, by]] = body;
       if (Math.min(ax, bx) - middle > reach || middle - Math.max(ax, bx) > reach) continue;
       if (Math.min(ay, by) - height > clear || height - Math.max(ay, by) > clear) continue;
@@ -670,7 +700,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   override pointOf(target: BoardTarget): { x: number; y: number } | null {
-    // a place of the design, whose y axis points up
+    // the place is given in the design's coordinates, whose y axis points up
     if (target.kind === "board") {
       return this.toClient(...this.at([Number(target.x), Number(target.y)]));
     }
@@ -681,7 +711,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return super.pointOf(target);
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const texts = (selector: string) =>
       [...this.root.querySelectorAll(selector)].map(({ textContent }) => textContent);
@@ -693,23 +723,26 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 }
 
-/** What stands as a line looks the same when it is turned by half a turn. */
+/**
+ * The angle to show. A line looks the same after half a turn, so its angle is given from 0 to 180
+ * degrees.
+ */
 export const shownAngle = (element: OpticsSegment | OpticsSource): number =>
   "length" in element ? ((element.angle % 180) + 180) % 180 : element.angle;
 
 const colourOf = (source: number) => sourceColours[source % sourceColours.length];
 
-/** A place in the data of a path. Four decimals are far below a pixel. */
+/** Writes a point for the data of a path, with four decimals, which is finer than a pixel. */
 const place = ([x, y]: Point) => `${Math.round(x * 1e4) / 1e4} ${Math.round(y * 1e4) / 1e4}`;
 
-/** Centimetres from a point to a thing that stands as a line or a point. */
+/** Returns the distance in centimetres from a point to a thing. */
 function distanceTo(element: OpticsSegment | OpticsSource, point: Point): number {
   if (!("length" in element)) return Math.hypot(element.x - point[0], element.y - point[1]);
   const [from, to] = segmentEnds(element);
   return distanceToSegment(point, from, to);
 }
 
-/** Places for a medium's name: towards its corners and, where it is bent, across it. */
+/** Returns points inside a medium for its name. */
 function spotsInside(corners: readonly Point[]): Point[] {
   const mean = (axis: 0 | 1) =>
     corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length;
@@ -726,7 +759,7 @@ function spotsInside(corners: readonly Point[]): Point[] {
   return spots.length > 0 ? spots : [middle];
 }
 
-/** The directions from a mark to where its ray comes from and to where it goes. */
+/** Returns the directions from a mark back along its ray and onwards. */
 function wayThrough({ x, y }: OpticsMark, rays: readonly TracedRay[]) {
   for (const { points } of rays) {
     const i = points.findIndex(([px, py]) => px === x && py === y);

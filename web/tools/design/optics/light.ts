@@ -15,8 +15,8 @@ export interface Light {
 const known = new WeakMap<OpticsDesign, Light>();
 
 /**
- * What the light does on a bench. Rays are traced faster than they are drawn, so that they follow
- * every step of a drag, for which no run of the design would be ready.
+ * Traces the light of a bench. This takes less time than drawing it, so the rays follow every step of
+ * a drag without an engine run.
  */
 export function lightOn(design: OpticsDesign): Light {
   let light = known.get(design);

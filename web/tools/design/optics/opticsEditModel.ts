@@ -1,11 +1,12 @@
 import type { Area } from "../../../../core/src/engines/designKind.ts";
-import type {
-  OpticsBlock,
-  OpticsDesign,
-  OpticsLens,
-  OpticsMedium,
-  OpticsSegment,
-  OpticsSource,
+import {
+  type OpticsBlock,
+  type OpticsDesign,
+  type OpticsLens,
+  type OpticsMedium,
+  type OpticsSegment,
+  type OpticsSource,
+  opticsLimits,
 } from "../../../../core/src/engines/optics/document.ts";
 import type {
   OpticsEditorOptions,
@@ -22,7 +23,7 @@ import { KindEditModel, type Selection } from "../kindEditModel.ts";
 export type OpticsTool = "mirror" | "lens";
 export type OpticsElement = OpticsSource | OpticsSegment | OpticsLens | OpticsBlock | OpticsMedium;
 
-/** The kinds of thing on a bench and the lists of the design that hold them. */
+/** The design's list for each kind of thing on a bench. */
 export const opticsLists = {
   source: "sources",
   mirror: "mirrors",
@@ -40,7 +41,7 @@ const toolOperations: Readonly<Record<OpticsTool, OpticsOperation>> = {
   lens: "add_lens",
 };
 
-/** A thing of the design, whatever its kind; none when an edit has taken it away. */
+/** Returns a thing by its kind and id, or undefined if the design no longer has it. */
 export function findElement(
   design: OpticsDesign,
   kind: string,
@@ -50,7 +51,7 @@ export function findElement(
   return list.find(element => element.id === id);
 }
 
-/** The point by which a thing is placed: its middle, for a medium its first corner. */
+/** Returns the point that gives a thing's place: its middle, or the first corner of a medium. */
 export const anchorOf = (element: OpticsElement): Point =>
   "points" in element ? (element.points[0] ?? [0, 0]) : [element.x, element.y];
 
@@ -71,10 +72,10 @@ function place(element: OpticsElement, [x, y]: Point): void {
   ]);
 }
 
-/** The same direction within [-180, 180). */
+/** Brings an angle into the range from -180 (included) to 180. */
 const turned = (angle: number) => roundTo(((((angle + 180) % 360) + 360) % 360) - 180, 6);
 
-/** What a learner does to an optical bench, in centimetres with y up and degrees. */
+/** The operations on an optical bench. Places are in centimetres with y up, angles in degrees. */
 export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOptions, OpticsTool> {
   protected override has({ kind, id }: Selection): boolean {
     return this.element(kind, id) !== undefined;
@@ -92,12 +93,12 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     return this.options.angleStep ?? 5;
   }
 
-  /** The materials that media may have. */
+  /** The materials offered for media. */
   get materials(): readonly string[] {
     return this.options.materials ?? [];
   }
 
-  /** The focal lengths that lenses may have. */
+  /** The focal lengths offered for lenses. */
   get focals(): readonly number[] {
     return this.options.focals ?? [];
   }
@@ -130,7 +131,9 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
 
   override removeSelected(): boolean {
     const { selected } = this;
-    if (selected && !this.canRemove) return this.refuse(`'${selected.id}' cannot be removed`);
+    if (selected && !this.canRemove) {
+      return !this.model.author && this.refuse(`'${selected.id}' cannot be removed`);
+    }
     return super.removeSelected();
   }
 
@@ -151,14 +154,17 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     });
   }
 
-  /** Where things of a kind may be placed: what learners add themselves may have less than the bench. */
+  /** Returns the area for things of a kind. The lesson may limit the area of mirrors and lenses. */
   private area(kind = ""): Area {
     const { width, height } = this.design.bench;
     const { area } = this.options;
     return area && Object.hasOwn(toolOperations, kind) ? area : [0, 0, width, height];
   }
 
-  /** The place on the grid nearest to a point at which the thing is in the area and all on the bench. */
+  /**
+   * Returns the nearest place on the grid that is in the area and keeps the whole thing on the
+   * bench.
+   */
   private snap(element: OpticsElement, [x, y]: Point, [x0, y0, x1, y1]: Area): Point {
     const { grid, design } = this;
     const { width, height } = design.bench;
@@ -168,7 +174,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
       const reach = corners.map(corner => corner[axis] - anchor[axis]);
       const low = Math.ceil(Math.max(from, -Math.min(...reach)) / grid - 1e-6);
       const high = Math.floor(Math.min(to, size - Math.max(...reach)) / grid + 1e-6);
-      // what fills the bench can't be moved in that direction
+      // there is no space to move it in this direction
       if (low > high) return anchor[axis];
       return roundTo(Math.min(Math.max(Math.round(value / grid), low), high) * grid, 6);
     };
@@ -181,7 +187,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     return true;
   }
 
-  /** Moves what is dragged so that its anchor comes near the point; it stops at the bench's edge. */
+  /** Moves the dragged thing to the allowed place nearest to a point. */
   dragMove(kind: string, id: string, x: number, y: number): void {
     const present = this.element(kind, id);
     if (!present) return;
@@ -194,7 +200,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     });
   }
 
-  /** Moves a thing by so many steps of the grid. */
+  /** Moves a thing by steps of the grid. */
   nudge(kind: string, id: string, right: number, up: number): boolean {
     if (!this.canMove(id)) return false;
     return this.change(kind, id, element => {
@@ -207,7 +213,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     return this.canTurn(kind, id) && this.model.beginDrag();
   }
 
-  /** Turns what is dragged to the nearest step; it doesn't turn where it would leave the bench. */
+  /** Turns the dragged thing to the nearest step, unless it would leave the bench. */
   dragTurn(kind: string, id: string, angle: number): void {
     const present = this.element(kind, id);
     const to = turned(Math.round(angle / this.angleStep) * this.angleStep);
@@ -222,7 +228,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     });
   }
 
-  /** Turns a thing by so many steps, counter-clockwise when positive. */
+  /** Turns a thing by steps; positive steps turn it counter-clockwise. */
   turn(kind: string, id: string, steps: number): boolean {
     if (!this.canTurn(kind, id)) return false;
     return this.change(kind, id, element => {
@@ -239,10 +245,14 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     return this.change("lens", id, lens => Object.assign(lens, { focal }));
   }
 
-  /** Stands a new mirror or lens at a point, as the tool in hand says; null when it was refused. */
+  /**
+   * Adds a mirror or a lens, depending on the tool, and returns its id, or null if it was refused.
+   */
   placeAt(x: number, y: number): string | null {
     const { tool, options, design } = this;
     if (tool === "select") return null;
+    const list = opticsLists[tool];
+    if (!this.hasRoom(list, design[list] ?? [], opticsLimits[list])) return null;
     const taken = Object.values(opticsLists).flatMap(list => [
       design[list],
       this.model.start[list],
@@ -250,7 +260,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     const id = this.nextId(tool === "mirror" ? "m" : "l", ...taken);
     const [length = 10] = (tool === "mirror" ? options.mirrorLengths : options.lensLengths) ?? [];
     const element: OpticsSegment = { id, x, y, angle: 90, length };
-    // a tap far outside isn't meant for the edge: it is left for the rules to refuse
+    // a tap far outside the area keeps its place, so that the rules refuse it
     const near = [this.area(tool), this.area()]
       .map(area => this.snap(element, [x, y], area))
       .find(([nearX, nearY]) => Math.hypot(nearX - x, nearY - y) <= length);

@@ -8,12 +8,14 @@ import type { OpticsEditorOptions } from "../../../../core/src/engines/optics/ed
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import sheet from "../../../styles/optics.css?url";
 import { cardNote, cardTitle, factRow, stepperRow } from "../../editing/cardRows.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import { type RefusalWords, rounded } from "../words.ts";
 import { BenchBoard, type BenchWords, shownAngle } from "./benchBoard.ts";
 import { lightOn } from "./light.ts";
@@ -32,6 +34,8 @@ import {
   opticsObjectNamer,
   opticsValueLabel,
 } from "./texts.ts";
+
+await styleSheet(sheet);
 
 const icons: Readonly<Record<OpticsTool, IconDrawing>> = {
   mirror: { d: "M5 19L19 5M3 9h8.5v-6M8.8 5.5L11.5 3l2.6 2.5" },
@@ -54,7 +58,7 @@ const refusals: readonly RefusalWords[] = [
 export const makePanel = (ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) =>
   new OpticsPanel(ui);
 
-/** Editing optical benches: what the learner sees and says beside the drawing. */
+/** The panel of optical benches: tools, cards and results. */
 export class OpticsPanel
   extends KindPanel<OpticsDesign, OpticsEditorOptions, OpticsEditModel, BenchBoard, OpticsReport>
   implements BenchWords
@@ -77,7 +81,10 @@ export class OpticsPanel
     return new BenchBoard(element, this.ed, this, idPrefix);
   }
 
-  /** The keyboard says what kind of thing it is on, so that a thing without a name has only its id. */
+  /**
+   * Returns the lesson's name, or else only the id, because the keyboard's voice already says the
+   * kind.
+   */
   protected override nameOf(kind: string, id: string): string {
     return givenName(this.ui.pack, this.ed.design, this.lang, kind, id) ?? id.toUpperCase();
   }
@@ -100,11 +107,11 @@ export class OpticsPanel
   override tools(): Tool[] {
     const { ed } = this;
     const tool = (id: string, name: OpticsTool, label: string): ToolChoice => ({
-      ...{ id, tool: name, icon: icons[name], label, hint: "op_tapToPlace" },
+      ...{ id: this.id(id), tool: name, icon: icons[name], label, hint: "op_tapToPlace" },
       offered: ed.offers(name),
     });
     return this.toolChoices([
-      { id: "opSelect", tool: "select", icon: "select", label: "op_select" },
+      { id: this.id("opSelect"), tool: "select", icon: "select", label: "op_select" },
       tool("opMirror", "mirror", "op_addMirror"),
       tool("opLens", "lens", "op_addLens"),
     ]);
@@ -116,14 +123,14 @@ export class OpticsPanel
     const { selected } = this.ed;
     const element = selected && this.ed.element(selected.kind, selected.id);
     if (!element) return null;
-    // the edit model selects only what the board offers
+    // the board offers no other kinds for selection
     const kind = selected.kind as OpticsKind;
     return html`${cardTitle(this.thingName(kind, element.id))}
       ${"shape" in element ? this.mediumRows(element) : this.placeRows(kind, element)}
       ${this.firstRay(kind, element.id)}`;
   }
 
-  /** What the light does to a thing; absent when no ray tells. */
+  /** Returns a value of the traced light for a thing; undefined if no ray gives one. */
   private value(name: string, id: string): number | undefined {
     return entryOf(lightOn(this.ed.design).values, `${name}:${id}`);
   }
@@ -138,7 +145,7 @@ export class OpticsPanel
     return html`${
       ed.allowed("material")
         ? this.offered({
-            ...{ id: "opMaterial", label: this.text("op_material"), value: material },
+            ...{ id: this.id("opMaterial"), label: this.text("op_material"), value: material },
             offered: withOwn(ed.materials, own?.material),
             word: value => this.materialName(value),
             set: value => ed.setMaterial(id, value),
@@ -167,9 +174,9 @@ export class OpticsPanel
       const label = this.text(key);
       if (!can) return factRow(label, value);
       const go = (way: 1 | -1) => () => this.attempt(() => step(way));
-      return stepperRow({ id: rowId, label, value, less: go(-1), more: go(1) });
+      return stepperRow({ id: this.id(rowId), label, value, less: go(-1), more: go(1) });
     };
-    // a lens that stays in its place may still be exchanged
+    // the note that a thing stays in its place would be wrong for a lens that can be exchanged
     const still = !moves && !turns && kind === "lens" && ed.allowed("focal");
     return html`
       ${ed.model.frozen || still ? nothing : cardNote(this.text(hintKey(ed, { kind, id })))}
@@ -188,7 +195,7 @@ export class OpticsPanel
     return html`${
       ed.allowed("focal")
         ? this.offered({
-            ...{ id: "opFocal", label: this.text("op_focal"), value: focal },
+            ...{ id: this.id("opFocal"), label: this.text("op_focal"), value: focal },
             offered: withOwn(ed.focals, own?.focal),
             word: value => this.length(value),
             set: value => ed.setFocal(id, value),
@@ -226,7 +233,7 @@ export class OpticsPanel
     }</div>`;
   }
 
-  /** The angles of the first ray that meets the thing. */
+  /** Shows the angles of the first ray that meets the thing. */
   private firstRay(kind: OpticsKind, id: string) {
     const [incidence, outgoing] = [this.value("incidence", id), this.value("outgoing", id)];
     if (incidence === undefined || outgoing === undefined) return nothing;
@@ -287,6 +294,6 @@ export class OpticsPanel
   }
 }
 
-/** The lesson's own value can always be taken again. */
+/** Adds the lesson's own value to those offered, so that it can be restored. */
 const withOwn = <Value>(offered: readonly Value[], own: Value | undefined): readonly Value[] =>
   own === undefined || offered.includes(own) ? offered : [own, ...offered];

@@ -18,7 +18,7 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
 import { sourceColours } from "./colours.ts";
 
 type Point = readonly [x: number, y: number];
@@ -27,6 +27,7 @@ type Point = readonly [x: number, y: number];
 const scale = 0.01;
 /** Height of the things on the bench in metres; the light runs at half of it. */
 const tall = 0.06;
+const mirrorThickness = 0.006; // m
 
 const materials = [
   surface("bench", [0.3, 0.33, 0.37], 0, 0.9),
@@ -38,7 +39,7 @@ const materials = [
   ...sourceColours.map((hex, i) => surface(`ray${i}`, rgbOf(hex), 0, 0.3)),
 ];
 
-/** The bench seen from its long side with all that stands on it, and with a report its light. */
+/** Draws the bench with everything on it and, with a report, the rays. */
 export function opticsScene(
   design: OpticsDesign,
   low = false,
@@ -55,7 +56,7 @@ export function opticsScene(
   } = design;
   const reach = Math.max(bench.width, bench.height) * scale;
 
-  /** A box around a point of the bench, turned by an angle of the bench. */
+  /** Returns a box at a point of the bench, turned by an angle of the bench. */
   const standing = (id: string, material: string, [x, y]: Point, angle: number, shape: BoxShape) =>
     solid(
       id,
@@ -69,6 +70,13 @@ export function opticsScene(
     list.map(({ id, x, y, angle, length }) =>
       standing(`v_${kind}_${id}`, kind, [x, y], angle, wall(length, thickness)),
     );
+
+  /** A mirror's surface reflects, not its middle, or there would be a gap where the rays meet. */
+  const mirrorPlace = ({ id, x, y }: OpticsSegment): Point => {
+    const { nx = 0, ny = 0 } = report?.marks[id] ?? {};
+    const behind = mirrorThickness / 2 / scale;
+    return [x - nx * behind, y - ny * behind];
+  };
 
   const blockParts = ({ id, x, y, angle, length, gap = 0 }: OpticsBlock): ResolvedVisual[] => {
     if (gap <= 0) return [standing(`v_block_${id}`, "block", [x, y], angle, wall(length, 0.012))];
@@ -121,7 +129,15 @@ export function opticsScene(
     ],
     visuals: [
       solid("bench", "bench", plate, [0, -0.01, 0]),
-      ...segments("mirror", mirrors, 0.006),
+      ...mirrors.map(mirror =>
+        standing(
+          `v_mirror_${mirror.id}`,
+          "mirror",
+          mirrorPlace(mirror),
+          mirror.angle,
+          wall(mirror.length, mirrorThickness),
+        ),
+      ),
       ...segments("lens", lenses, low ? 0.008 : 0.012),
       ...segments("screen", screens, 0.01),
       ...blocks.flatMap(blockParts),

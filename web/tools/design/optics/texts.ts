@@ -7,7 +7,7 @@ import { findElement, type OpticsEditModel, type OpticsKind } from "./opticsEdit
 
 export const degrees = (angle: number): string => `${rounded(angle, 1)}°`;
 
-/** Tells how a thing is moved and turned, or that it can't be. */
+/** Returns the key of the hint on how a thing is moved and turned, or that it can't be. */
 export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): string {
   const turns = ed.canTurn(kind, id);
   if (ed.canMove(id)) return turns ? "op_dragTurn" : "op_drag";
@@ -16,7 +16,7 @@ export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): string {
 
 export type OpticsNamer = (kind: OpticsKind, id: string) => string;
 
-/** The lesson's own name for a thing; a medium may be called like what it is made of. */
+/** Returns the lesson's name for a thing. A medium without one has the name of its material. */
 export function givenName(
   pack: LessonPack,
   design: OpticsDesign,
@@ -30,7 +30,7 @@ export function givenName(
   return nameKey === undefined ? undefined : packText(pack, nameKey, lang);
 }
 
-/** Names the things of a bench; the design and the language are asked for each time. */
+/** Returns a function that names the things of the present bench in the present language. */
 export function opticsObjectNamer(
   pack: LessonPack,
   design: () => OpticsDesign,
@@ -49,7 +49,7 @@ const totals: ReadonlyMap<string, string> = new Map([
   ["tir_count", "dv_op_tir_all"],
 ]);
 
-/** The name of a value that the optics engine reports. */
+/** Returns the name of a value of the optics engine. */
 export function opticsValueLabel(
   key: string,
   lang: string,

@@ -4,21 +4,25 @@ import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/e
 import type { PcbReport } from "../../../../core/src/engines/pcb-design/engine.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import sheet from "../../../styles/pcb.css?url";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
 import { nextIn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import { rounded } from "../words.ts";
 import { PcbBoard, type PcbWords, padSign, shorted } from "./pcbBoard.ts";
-import { PcbEditModel, type PcbTool, type Route } from "./pcbEditModel.ts";
+import { PcbEditModel, type Route } from "./pcbEditModel.ts";
 import { pcbScene } from "./scene.ts";
 import { pcbIssueText, pcbRefusals, pcbValueLabel } from "./texts.ts";
 
-const icons: Readonly<Record<PcbTool | "corner", IconDrawing>> = {
+await styleSheet(sheet);
+
+const icons = {
   route: {
     d: "M5.5 16a2.5 2.5 0 1 0 0 5a2.5 2.5 0 0 0 0-5ZM18.5 3a2.5 2.5 0 1 0 0 5a2.5 2.5 0 0 0 0-5ZM8 18.5h4l6.5-6.5V8",
   },
@@ -26,7 +30,7 @@ const icons: Readonly<Record<PcbTool | "corner", IconDrawing>> = {
     d: "M12 4.5a7.5 7.5 0 1 0 0 15a7.5 7.5 0 0 0 0-15ZM12 9a3 3 0 1 0 0 6a3 3 0 0 0 0-6Z",
   },
   corner: { d: "M9 6h11v12H9l-5.5-6ZM12 9.5l5 5M17 9.5l-5 5" },
-};
+} satisfies Record<string, IconDrawing>;
 
 export const makePanel = (ui: DesignPanelHost<PcbDesign, PcbEditorOptions>) => new PcbPanel(ui);
 
@@ -87,18 +91,18 @@ export class PcbPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: PcbTool, hint: string): ToolChoice => ({
-      ...{ id, tool: name, icon: icons[name], label: `pcb_${name}`, hint },
+    const tool = (id: string, name: "route" | "via", hint: string): ToolChoice => ({
+      ...{ id: this.id(id), tool: name, icon: icons[name], label: `pcb_${name}`, hint },
       offered: ed.offers(name),
     });
     return [
       ...this.toolChoices([
-        { id: "pSelect", tool: "select", icon: "select", label: "pcb_select" },
+        { id: this.id("pSelect"), tool: "select", icon: "select", label: "pcb_select" },
         tool("pRoute", "route", "pcb_tapStart"),
         tool("pVia", "via", "pcb_tapVia"),
       ]),
       ...this.layerTool(),
-      // they take each other's place, so that the board doesn't jump
+      // the two groups replace each other, so the toolbar keeps its size
       ...(ed.route ? this.routeTools(ed.route) : [...this.widthTool(), ...this.rotateTool()]),
     ];
   }
@@ -110,7 +114,7 @@ export class PcbPanel
     if (!ed.offers("route") || layers.length < 2) return [];
     return [
       {
-        id: "pLayer",
+        id: this.id("pLayer"),
         label: this.text("pcb_layerAria"),
         short: this.text(`pcb_${layer}`),
         run: () => {
@@ -126,7 +130,7 @@ export class PcbPanel
     if (!ed.offers("route") || widths.length < 2) return [];
     return [
       {
-        id: "pWidth",
+        id: this.id("pWidth"),
         label: this.text("pcb_widthAria"),
         short: this.text("pcb_mm", { w: rounded(width) }),
         run: () => ed.setWidth(nextIn(widths, width) ?? width),
@@ -140,7 +144,7 @@ export class PcbPanel
     const component = ed.selectedComponent;
     return [
       {
-        id: "tRotate",
+        id: this.id("tRotate"),
         icon: "rotate",
         label: this.text("rotate"),
         disabled: component === null || !ed.canRotate(component),
@@ -154,18 +158,18 @@ export class PcbPanel
     if (component !== null) this.attempt(() => this.ed.rotate(component));
   }
 
-  /** What can be done with the trace under way. */
+  /** Returns the buttons for the trace that is being drawn. */
   private routeTools({ points }: Route): Tool[] {
     return [
       {
-        id: "pBack",
+        id: this.id("pBack"),
         icon: icons.corner,
         label: this.text("pcb_back"),
         short: this.text("pcb_backShort"),
         run: () => this.backRoute(),
       },
       {
-        id: "pDone",
+        id: this.id("pDone"),
         icon: "check",
         label: this.text("pcb_done"),
         disabled: points.length < 2,
@@ -231,7 +235,7 @@ export class PcbPanel
       ${
         rotates
           ? actionRow({
-              id: "pcbTurn",
+              id: this.id("pcbTurn"),
               icon: "rotate",
               label: this.text("rotate"),
               run: () => this.rotate(),
@@ -282,7 +286,7 @@ export class PcbPanel
     ];
     if (!checked || !state) return { lines, issues: [] };
     lines.push(this.text("pcb_errors", { e: of("drc_errors"), w: of("drc_warnings") }));
-    // without two nets that come near each other there is none
+    // absent or negative without two nets near each other
     const gap = entryOf(values, "min_clearance") ?? -1;
     if (gap >= 0) lines.push(this.text("pcb_minGap", { g: rounded(gap) }));
     lines.push(this.text("pcb_length", { l: of("trace_length"), v: of("via_count") }));
@@ -304,6 +308,11 @@ export class PcbPanel
 
   override scene(design: PcbDesign, low: boolean): DesignScene {
     return pcbScene(design, low);
+  }
+
+  /** A selected net dims the others, which would make a finished board look unfinished. */
+  runBegins(): void {
+    this.ed.select(null);
   }
 
   override keydown(event: KeyboardEvent): boolean {

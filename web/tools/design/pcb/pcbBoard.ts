@@ -20,7 +20,7 @@ import {
   keyboardPointer,
 } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { drawEach } from "../../boards/drawEach.ts";
+import { drawChanged, drawEach } from "../../boards/drawEach.ts";
 import { boxAround, chooseLabelBox, overlap } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
@@ -30,7 +30,7 @@ type Point = readonly [x: number, y: number];
 
 export interface PcbWords extends BoardVoice {
   componentName(id: string): string;
-  /** Takes the taps that an author's own tools are for; tells which it took. */
+  /** Set by the Studio for its own tools. Returns true when it has handled the tap. */
   readonly authorTap: ((x: number, y: number, target: BoardTarget) => boolean) | null;
 }
 
@@ -46,17 +46,17 @@ const padSigns: ReadonlyMap<string, string> = new Map([
 ]);
 /** A pad as it is printed: its number, or the sign of its pole, which every language reads. */
 export const padSign = (pad: string): string => padSigns.get(pad) ?? pad;
-/** Connections that are missing have their airwires; a mark would only cover them. */
+/** Issues without a mark: a missing connection is shown by its airwire. */
 const unmarked: ReadonlySet<string> = new Set(["unrouted_net", "unconnected_pad"]);
-/** In place of a net's id: the copper of several nets. */
+/** Stands for the net of copper that joins several nets. */
 export const shorted = "*";
 
-/** The drawing of a board from above, as layout programs show it, on which it is placed and routed. */
+/** The circuit board seen from above, on which the learner places parts and draws traces. */
 export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   private readonly words: PcbWords;
-  /** What was found last: the connections that are missing change little from one edit to the next. */
+  /** The last report. It stays on show after an edit until the next one comes. */
   private found: PcbReport | null = null;
-  /** Where the trace under way would go on. */
+  /** Where the next point of the current trace would be. */
   private ahead: Point | null = null;
   private byKeyboard = false;
   /** The bounds that the view was last fitted to. */
@@ -95,7 +95,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   override fit(): void {
-    // a fault at the very edge has its mark there
+    // leaves room for the marks of faults at the board's edge
     const around = Math.min(Math.max(0.03 * this.root.clientWidth, 13), 28);
     this.framed = this.bounds.join();
     this.frame(this.bounds, { top: around, side: around, bottom: around });
@@ -112,7 +112,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   override showReport(report: ShownReport<PcbReport>): void {
-    // the lesson's own board changes as a whole
+    // a frozen board is replaced as a whole, so an old report doesn't fit it
     if (report.state || this.ed.model.frozen) this.found = report.state;
     super.showReport(report);
   }
@@ -137,8 +137,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   // Pointing
 
   /**
-   * The point of the copper that is meant, on the side that is drawn on. A trace that belongs to a net
-   * comes to the copper of others only when it is pointed at squarely: it has to pass them closely.
+   * Returns the point of copper under the pointer, or null. While a trace is drawn, copper of other nets
+   * counts only when it is hit exactly, because traces have to pass close to it.
    */
   private anchorNear(event: BoardEvent): Anchor | null {
     const { ed } = this;
@@ -167,13 +167,16 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     return nearest ?? this.padUnder(x, y);
   }
 
-  /** Half of the way to the next point of the copper: where the parts lie close, a trace has to bend between them. */
+  /**
+   * Half the distance to the nearest other point, so that a trace can bend between two points that
+   * are close.
+   */
   private halfWayFrom({ x, y }: Anchor): number {
     const ways = this.ed.anchors.map(other => Math.hypot(other.x - x, other.y - y));
     return Math.min(...ways.filter(way => way > 0)) / 2;
   }
 
-  /** A large pad is also meant by a pointer far from its middle. */
+  /** Finds the pad that covers a point, for pads larger than the usual reach. */
   private padUnder(x: number, y: number): Anchor | null {
     const { ed } = this;
     const under = ed.pads.find(pad => covers(pad, x, y));
@@ -182,8 +185,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   /**
-   * The last corner of the trace under way, when the pointer is at it. It is taken hold of from farther
-   * away than it is tapped: the next corner may be close.
+   * Returns the last corner of the current trace if the pointer is at it. The reach for a drag is larger
+   * than for a tap, because a tap nearby may mean the next corner.
    */
   private lastCornerAt(event: BoardEvent, toHold = false): Point | null {
     const { route } = this.ed;
@@ -195,7 +198,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   override pick(event: BoardEvent): BoardTarget {
-    if (this.ed.tool === "select") return this.smallestAt(event);
+    if (this.ed.tool === "select" || this.ed.tool === "part") return this.smallestAt(event);
     const anchor = this.anchorNear(event);
     if (anchor) {
       const { kind, id, x, y } = anchor;
@@ -207,7 +210,10 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       : super.pick(event);
   }
 
-  /** What a pointer touches; of parts that lie on each other, the smallest, as it has no other place to be taken by. */
+  /**
+   * Returns the touched thing. Of parts that lie on each other it is the smallest, which may be
+   * covered all over.
+   */
   private smallestAt(event: BoardEvent): BoardTarget {
     const touched = super.pick(event);
     const { design, pads } = this.ed;
@@ -233,7 +239,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     return pad ? { kind: "pad", ref: pad.ref } : { kind: "part", id: smallest.id };
   }
 
-  /** A trace's middle need not lie on it. */
+  /** The middle of a trace's bounding box may lie beside the trace. */
   override extraStops(): KeyboardStop[] {
     return this.ed.design.traces.map(({ id, points }) => {
       const [x, y] = middleOf(points);
@@ -245,7 +251,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     return this.ed.route !== null && !this.byKeyboard;
   }
 
-  /** The component that a drag moves: a pad takes its component along. */
+  /** The component that a drag moves. A pad moves its component. */
   private held({ kind, id = "", ref = "" }: BoardTarget): string | undefined {
     if (kind === "part") return id;
     return kind === "pad" ? this.ed.pad(ref)?.component : undefined;
@@ -273,31 +279,28 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     this.ed.dragMove(this.held(target) ?? "", x, y);
   }
 
+  protected override get drawsLines(): boolean {
+    return this.ed.tool === "route";
+  }
+
   /**
-   * Pulled out of a pad, a trace begins there and gets its next point where it is let go; from its last
-   * corner it is pulled on.
+   * A drag from a pad begins a trace there, and its next point is where the drag ends. A drag from the last
+   * corner adds a point to the trace.
    */
-  override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (this.ed.tool !== "route") super.dragStart(target, x, y);
-    else if (!this.ed.route) this.tapForRoute(x, y, this.anchorOf(target));
+  protected override lineFrom(target: BoardTarget, x: number, y: number): void {
+    if (!this.ed.route) this.tapForRoute(x, y, this.anchorOf(target));
   }
 
-  override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    if (this.ed.tool === "route") this.lead(this.meant(event));
-    else super.dragMove(target, x, y, event);
+  protected override lineTo(event: BoardEvent | null): void {
+    this.lead(event && this.meant(event));
   }
 
-  override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (this.ed.tool !== "route") {
-      super.dragEnd(target, event);
-      return;
-    }
-    this.lead(null);
+  protected override lineEnds(_target: BoardTarget, event: BoardEvent | null): void {
     if (event) this.tap(this.pick(event), event);
     else this.ed.cancel();
   }
 
-  /** With a mouse, the trace under way follows the pointer between its taps. */
+  /** Between taps, the end of the current trace follows the mouse. */
   private hover(event: PointerEvent): void {
     if (event.pointerType !== "mouse" || event.buttons !== 0) return;
     this.lead(this.ed.route ? this.meant(event) : null);
@@ -356,7 +359,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   protected override draw(): void {
     const { ed } = this;
     if (ed.model.frozen && this.untouched && this.framed !== this.bounds.join()) {
-      // a parameter of the lesson has moved a part; fitting draws again
+      // a lesson parameter has moved a part; `fit` redraws
       this.fit();
       return;
     }
@@ -403,29 +406,39 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     return [cls, ...states.filter(Boolean)].join(" ");
   }
 
-  private drawTrace({ id, layer, width, points }: PcbTrace, net: string) {
+  private drawTrace(trace: PcbTrace, net: string) {
     const { ed } = this;
-    const line = points.map(point => point.join()).join(" ");
+    const { id, layer, width } = trace;
     const away = ed.layers.length > 1 && layer !== ed.layer ? " dim" : "";
-    return svg`${
-      ed.isSelected("trace", id)
-        ? svg`<polyline class="copper-halo" points=${line} stroke-width=${width + this.px(9)} />`
-        : nothing
-    }<polyline class=${this.copperClass(`copper ${layer}${away}`, "trace", id, net)}
-        data-kind="trace" data-id=${id} points=${line} stroke-width=${width} />`;
+    const cls = this.copperClass(`copper ${layer}${away}`, "trace", id, net);
+    return drawChanged(trace, [cls, this.scale], () => {
+      const line = lineOf(trace);
+      return svg`${
+        ed.isSelected("trace", id)
+          ? svg`<polyline class="copper-halo" points=${line} stroke-width=${width + this.px(9)} />`
+          : nothing
+      }<polyline class=${cls} data-kind="trace" data-id=${id} points=${line}
+          stroke-width=${width} />`;
+    });
   }
 
-  /** Room for a finger around thin copper; whatever else lies there comes first. */
-  private drawReach({ id, width, points }: PcbTrace) {
+  /** A wide invisible line that makes thin traces easy to hit. It lies under everything else. */
+  private drawReach(trace: PcbTrace) {
     const reach = this.px(fingerWidth);
-    return width >= reach
-      ? nothing
-      : svg`<polyline class="hit" data-kind="trace" data-id=${id}
-          points=${points.map(point => point.join()).join(" ")} stroke-width=${reach} />`;
+    return drawChanged(trace, [reach], () =>
+      trace.width >= reach
+        ? nothing
+        : svg`<polyline class="hit" data-kind="trace" data-id=${trace.id} points=${lineOf(trace)}
+            stroke-width=${reach} />`,
+    );
   }
 
-  private drawPad({ ref, x, y, shape, w, h, drill, pad }: BoardPad, net: string) {
-    const cls = this.copperClass("pad", "pad", ref, net);
+  private drawPad(pad: BoardPad, net: string) {
+    const cls = this.copperClass("pad", "pad", pad.ref, net);
+    return drawChanged(pad, [cls, this.scale], () => this.drawCopper(pad, cls));
+  }
+
+  private drawCopper({ ref, x, y, shape, w, h, drill, pad }: BoardPad, cls: string) {
     const around = this.ed.isSelected("pad", ref) ? this.px(5) : 0;
     const form = (name: string, more: number, marked: boolean) =>
       shape === "round"
@@ -488,8 +501,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   /**
-   * The components' names, in them or beside them where they cover no other thing; a name without
-   * room gives way to what is printed on boards. Seen from afar they would only be in the way.
+   * The components' names, inside them or beside them where there is room. Without room the short
+   * designator is shown. When zoomed out there are no names.
    */
   private drawNames() {
     const { ed, words } = this;
@@ -517,7 +530,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
           [cx - aside, cy],
           [cx + aside, cy],
         ];
-        // a small body would hardly be seen behind its name
+        // in a small body the name would hide the body
         if (w < 0.95 * hw && h < 0.6 * hh) places.unshift([cx, cy]);
         const boxes = places.map(place => boxAround(place, w, h));
         const best = chooseLabelBox(boxes, others, frame);
@@ -542,8 +555,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 
   /**
-   * A ring around each fault that leaves it to be seen, with a sign outside it. Faults at one place
-   * share a sign.
+   * A ring around each fault with a warning sign beside the ring. Faults at the same place share a sign.
    */
   private drawMarks() {
     const { state, checked } = this.report;
@@ -606,7 +618,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     render(drawn(), this.layers.get("route")!);
   }
 
-  /** Rings around the pads that the trace under way is to reach. */
+  /** Rings around the pads that the current trace can end at. */
   private drawGoals(net: string | undefined, from: Anchor | undefined) {
     const goals = this.ed.design.nets.find(({ id }) => id === net)?.pads ?? [];
     return this.ed.pads
@@ -617,7 +629,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       );
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const all = (selector: string) => [...this.root.querySelectorAll<SVGElement>(selector)];
     const refs = (selector: string) =>
@@ -631,13 +643,16 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   }
 }
 
+/** A trace's corners, as an attribute. */
+const lineOf = ({ points }: PcbTrace) => points.map(point => point.join()).join(" ");
+
 /** Whether a point lies on a pad. */
 function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolean {
   const [dx, dy] = [Math.abs(x - px), Math.abs(y - py)];
   return shape === "round" ? Math.hypot(dx, dy) <= w / 2 : dx <= w / 2 && dy <= h / 2;
 }
 
-/** The middle of a trace's longest stretch, where nothing else is likely to be. */
+/** The middle of a trace's longest straight part. */
 function middleOf(points: readonly Point[]): Point {
   let middle = points[0] ?? [0, 0];
   let longest = -1;

@@ -13,7 +13,8 @@ import { sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
-export type PcbTool = "route" | "via";
+/** `part` and `net` are the author's, who places parts and says which pads belong together. */
+export type PcbTool = "route" | "via" | "part" | "net";
 
 /** A point of the copper that traces and vias lock on to. */
 export interface Anchor {
@@ -34,21 +35,30 @@ export interface Route {
   readonly from?: Anchor;
 }
 
+interface PlacedPads extends Pick<PcbDesign, "components" | "footprints"> {
+  pads: readonly BoardPad[];
+  byRef: ReadonlyMap<string, BoardPad>;
+}
+
 const bothLayers = ["top", "bottom"] as const;
 
-/** What a learner does to a circuit board. Places are in millimetres with y down. */
+/** The operations on a circuit board. Places are in millimetres with y down. */
 export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, PcbTool> {
   /** The layer and the width of new traces. */
   private drawnLayer: CopperLayer;
   private drawnWidth: number;
   private drawn: Route | null = null;
-  private readonly padsOf = new WeakMap<object, readonly BoardPad[]>();
+  private placed: PlacedPads | undefined;
   private readonly anchorsOf = new WeakMap<object, readonly Anchor[]>();
 
   constructor(model: DesignModel<PcbDesign, PcbEditorOptions>) {
     super(model);
     this.drawnLayer = this.layers[0] ?? "top";
-    this.drawnWidth = this.options.traceWidths?.[0] ?? model.start.rules.minTraceWidth;
+    const { minTraceWidth } = model.start.rules;
+    const widths = this.options.traceWidths ?? [minTraceWidth];
+    // an author is offered all widths, but begins with one that the board allows
+    const sound = model.author ? widths.find(width => width >= minTraceWidth) : undefined;
+    this.drawnWidth = sound ?? widths[0] ?? minTraceWidth;
   }
 
   protected override has({ kind, id }: Selection): boolean {
@@ -77,26 +87,36 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   }
 
   pad(ref: string): BoardPad | undefined {
-    return this.pads.find(pad => pad.ref === ref);
+    return this.placedPads.byRef.get(ref);
   }
 
-  /** The pads where their components put them. */
+  /** The pads where their components put them; the same ones until a component moves. */
   get pads(): readonly BoardPad[] {
-    return kept(this.padsOf, this.design, boardPads);
+    return this.placedPads.pads;
+  }
+
+  private get placedPads(): PlacedPads {
+    const { components, footprints } = this.design;
+    if (this.placed?.components !== components || this.placed.footprints !== footprints) {
+      const pads = boardPads(this.design);
+      const byRef = new Map(pads.map(pad => [pad.ref, pad]));
+      this.placed = { components, footprints, pads, byRef };
+    }
+    return this.placed;
   }
 
   netOfPad(ref: string): string | undefined {
     return this.design.nets.find(({ pads }) => pads.includes(ref))?.id;
   }
 
-  // What the lesson offers
+  // The lesson's options
 
   get grid(): number {
     return this.options.grid ?? 0.5;
   }
 
   get layers(): readonly CopperLayer[] {
-    return this.options.layers ?? this.model.start.rules.layers;
+    return this.options.layers ?? this.design.rules.layers;
   }
 
   get widths(): readonly number[] {
@@ -104,6 +124,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   }
 
   offers(tool: PcbTool): boolean {
+    if (tool === "part" || tool === "net") return this.model.author;
     return this.allowed(tool) && (tool !== "via" || this.options.via !== undefined);
   }
 
@@ -126,10 +147,11 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   }
 
   get layer(): CopperLayer {
-    return this.drawnLayer;
+    const { layers, drawnLayer } = this;
+    return layers.includes(drawnLayer) ? drawnLayer : (layers[0] ?? "top");
   }
 
-  /** False when the trace under way would lose the copper that it began on. */
+  /** Returns false when the current trace began on copper that the layer doesn't have. */
   setLayer(layer: CopperLayer): boolean {
     const from = this.drawn?.from;
     if (!this.layers.includes(layer) || (from && !this.sidesAt(from).includes(layer))) return false;
@@ -138,7 +160,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     return true;
   }
 
-  /** The sides on which a trace can begin at a point: a trace's end may lie on a pad with copper on both. */
+  /** The layers on which a trace can begin at a point, counting all copper there. */
   private sidesAt({ x, y }: Anchor): CopperLayer[] {
     const here = this.anchors.filter(anchor => anchor.x === x && anchor.y === y);
     return this.layers.filter(layer => here.some(({ layers }) => layers.includes(layer)));
@@ -158,7 +180,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     return roundTo(Math.round(value / this.grid) * this.grid, 6);
   }
 
-  /** All points to lock on to; where two share a place, a trace's comes after the pad's. */
+  /** All points that taps snap to. Pads come first, so they win where a trace ends on a pad. */
   get anchors(): readonly Anchor[] {
     return kept(this.anchorsOf, this.design, ({ traces, vias }) => [
       ...this.pads.map(({ ref, x, y, layers }): Anchor => ({ kind: "pad", id: ref, x, y, layers })),
@@ -181,7 +203,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     return pending;
   }
 
-  /** Begins a trace at a point, bends it there or ends it: on copper, or where it was bent last. */
+  /** Begins a trace or adds a point to it. A tap on copper or on the last corner finishes it. */
   routeTap(x: number, y: number, anchor?: Anchor): "refused" | "started" | "corner" | "finished" {
     if (!this.allowed("route")) {
       this.refuse("drawing traces is not part of this task");
@@ -224,13 +246,13 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
       ...(net === undefined ? {} : { net }),
       ...(anchor ? { from: anchor } : {}),
     };
-    // copper that is on the other side only is meant to be gone on with there
+    // copper on the other side only: the trace continues on that side
     const reachable = anchor ? this.sidesAt(anchor) : [];
-    if (reachable[0] && !reachable.includes(this.drawnLayer)) this.drawnLayer = reachable[0];
+    if (reachable[0] && !reachable.includes(this.layer)) this.drawnLayer = reachable[0];
     this.hold(null);
   }
 
-  /** Makes a trace of what was drawn. A refused one stays, so that its corners can be taken back. */
+  /** Adds the drawn trace to the design. If it is refused, it can still be corrected. */
   finishRoute(): boolean {
     const { drawn } = this;
     if (!drawn || drawn.points.length < 2) {
@@ -240,7 +262,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     const { design, model } = this;
     const trace: PcbTrace = {
       id: this.nextId("t", ...[design, model.start].flatMap(copperAndParts)),
-      layer: this.drawnLayer,
+      layer: this.layer,
       width: this.drawnWidth,
       points: drawn.points.map(([x, y]) => [x, y]),
       ...(drawn.net === undefined ? {} : { net: drawn.net }),
@@ -254,7 +276,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     return true;
   }
 
-  /** Takes the last corner back, and with the only point the whole trace. */
+  /** Removes the last point of the current trace, or the trace itself when it was the only one. */
   backRoute(): void {
     if (!this.drawn) return;
     const points = this.drawn.points.slice(0, -1);
@@ -324,7 +346,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
 /** Everything whose ids share one namespace. */
 const copperAndParts = ({ components, traces, vias }: PcbDesign) => [components, traces, vias];
 
-/** What is computed from a design once, as a design never changes. */
+/** Computes a value once for each design object, which never changes. */
 function kept<Key extends object, Value>(
   known: WeakMap<object, Value>,
   key: Key,

@@ -22,7 +22,7 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
 
 /** Scene metres per millimetre of the board: a board is drawn ten times its size. */
 const scale = 0.01;
@@ -113,7 +113,7 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
     const parts = layers
       .filter(layer => rules.layers.includes(layer))
       .map(layer =>
-        // a little proud of the traces that end on it
+        // slightly above the traces that end on it, so that the surfaces don't flicker
         part(`v_pad_${id}_${layer}`, "pad", copper, [x, y, side(layer) * (copperHeight + 0.01)]),
       );
     if (drill !== null && !low) {
@@ -150,6 +150,7 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
 
   const reach = Math.max(width, height) * scale;
   return designScene({
+    onBoard: true,
     materials,
     visuals: [
       part("board", "fr4", box(width, thickness, height), [width / 2, height / 2, 0]),

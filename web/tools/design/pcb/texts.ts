@@ -1,8 +1,9 @@
 import type { DrcIssue } from "../../../../core/src/engines/pcb-design/issues.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
 import { type RefusalWords, rounded, wordValue } from "../words.ts";
 
-/** What the rules of boards may refuse a learner, in the learner's words. */
+/** Texts for refusals of the board rules. */
 export const pcbRefusals: readonly RefusalWords[] = [
   {
     pattern: /component '(?<part>[a-z0-9_]+)' is locked/,
@@ -12,7 +13,7 @@ export const pcbRefusals: readonly RefusalWords[] = [
   { pattern: /is on the (top|bottom) layer, which this task does not use/, key: "pcbr_layer" },
   { pattern: /(trace|via) '[a-z0-9_]+' cannot be removed in this task/, key: "pcbr_kept" },
   { pattern: /more than \d+ points in a trace/, key: "pcbr_corners" },
-  // a list that is too long fits no form of a design
+  // the schema's message for a list that is too long
   { pattern: /more than \d+ |no alternative of oneOf matches/, key: "pcbr_full" },
 ];
 
@@ -41,7 +42,7 @@ export function pcbIssueText(
   return labText(lang, `drc_${code}`, {
     ...measured,
     objects: objects.map(objectName).join(" / "),
-    nets: nets.map(netName).join(", "),
+    nets: joinNames(lang, nets.map(netName)),
     detail: detail === undefined ? "" : labText(lang, `pcbd_${detail}`, measured),
   });
 }

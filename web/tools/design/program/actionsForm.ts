@@ -5,6 +5,7 @@ import {
 } from "../../../../core/src/engines/automation/document.ts";
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
 import { cardNote, choiceButtons, choiceList, numberField } from "../../editing/cardRows.ts";
+import { localUnit } from "../../texts/units.ts";
 import { type ProgramForm, removeButton } from "./conditionForm.ts";
 import { actionText } from "./texts.ts";
 
@@ -25,7 +26,7 @@ const targetOf = (action: ProgramAction): string =>
         ? action.dec
         : action.let;
 
-/** What is done one after another, each action in a row of its own. */
+/** The rows in which a list of actions is edited. */
 export function actionsForm(form: ProgramForm, list: ActionList): TemplateResult {
   const { ed, words, text, attempt } = form;
   const { id, actions, editable, set } = list;
@@ -60,11 +61,14 @@ export function switchesOf({ ed }: Pick<ProgramForm, "ed">): Set<string> {
 }
 
 function firstAction({ ed }: ProgramForm, target: string): ProgramAction {
-  const { kind, type, min = 0, max = 0 } = programSignals(ed.design).get(target) ?? {};
-  if (kind === "var") return { inc: target };
-  // a number's range needn't hold 0
-  return { set: target, to: type === "bool" ? 1 : Math.min(Math.max(0, min), max) };
+  const signal = programSignals(ed.design).get(target);
+  if (signal?.kind === "var") return { inc: target };
+  return { set: target, to: signal?.type === "bool" ? 1 : nearestToZero(signal) };
 }
+
+/** The value in a signal's range that is nearest to 0. */
+const nearestToZero = ({ min = 0, max = 0 }: { min?: number; max?: number } = {}) =>
+  Math.min(Math.max(0, min), max);
 
 function actionRow(
   form: ProgramForm,
@@ -110,7 +114,7 @@ function actionValue(
       choose: to => set({ set: target, to }),
     });
   }
-  const to = "to" in action ? action.to : 0;
+  const to = "to" in action ? action.to : nearestToZero(signal);
   const field =
     "to" in action
       ? typeof to === "number"
@@ -118,7 +122,7 @@ function actionValue(
             id: `${id}_to`,
             name: words.name(target),
             value: to,
-            // a value out of range is refused with the range
+            // no `nearest`: the rules refuse a value out of range and name the range
             set: value =>
               set("let" in action ? { let: target, to: value } : { set: target, to: value }),
           })
@@ -126,7 +130,7 @@ function actionValue(
       : nothing;
   if ("set" in action) {
     const unit = ed.design.outputs.find(({ id }) => id === target)?.unit;
-    return html`<span>=</span>${field}${unit ? html`<span>${unit}</span>` : nothing}`;
+    return html`<span>=</span>${field}${unit ? html`<span>${localUnit(unit)}</span>` : nothing}`;
   }
   const by = "by" in action && action.by !== undefined ? { by: action.by } : {};
   const step = by.by ?? 1;

@@ -6,6 +6,7 @@ import {
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
 import { choiceList, numberField } from "../../editing/cardRows.ts";
 import { iconPart } from "../../editing/toolbar.ts";
+import { localUnit } from "../../texts/units.ts";
 import {
   type Clauses,
   type ClauseTest,
@@ -18,16 +19,18 @@ import {
 import type { ProgramEditModel } from "./programEditModel.ts";
 import { conditionText, type ProgramWords } from "./texts.ts";
 
-/** What the forms in a program's cards work with. */
+/** The program and texts that the forms in its cards work with. */
 export interface ProgramForm {
   ed: ProgramEditModel;
   words: ProgramWords;
   text(key: string): string;
-  /** Does an edit and says why if it is refused. */
+  /** The id on the page of one of the cards' controls. */
+  idOf(name: string): string;
+  /** Runs an edit and tells the learner why if it is refused. */
   attempt(edit: () => boolean): void;
 }
 
-/** A signal, or the time in the state, with what can be asked of it. */
+/** A signal, or the time in the state, with the tests that it allows. */
 export interface SignalChoice {
   id: string;
   label: string;
@@ -37,7 +40,7 @@ export interface SignalChoice {
 const { duration, intRange } = programLimits;
 const mostClauses = 8;
 
-/** What the lesson offers for conditions. */
+/** Lists the inputs, outputs and variables that the lesson offers for conditions. */
 export function signalChoices({ ed, words, text }: ProgramForm): SignalChoice[] {
   const offered = new Set<string>(ed.blocks);
   const compared = offered.has("cmp") ? comparisons : [];
@@ -83,14 +86,14 @@ function firstClause(choices: readonly SignalChoice[]): ConditionClause {
 
 /** The condition in words, and the rows in which it is put together. */
 export function conditionForm(form: ProgramForm, transition: ProgramTransition): TemplateResult {
-  const { ed, words, text, attempt } = form;
+  const { ed, words, text, idOf, attempt } = form;
   const { id, when } = transition;
-  const said = html`<p id="pgCondText" class="card-note">${conditionText(when, words)}</p>`;
+  const said = html`<p id=${idOf("pgCondText")} class="card-note">${conditionText(when, words)}</p>`;
   const choices = signalChoices(form);
   if (!ed.canEditCondition(id) || choices.length === 0) return said;
   const clauses = clausesOf(when);
   if (!clauses) {
-    return html`${said}<button id="pgReplace" type="button" class="btn"
+    return html`${said}<button id=${idOf("pgReplace")} type="button" class="btn"
       @click=${() => attempt(() => ed.setCondition(id, ed.defaultCondition(transition.from)))}
     >${text("pg_replace")}</button>`;
   }
@@ -108,7 +111,7 @@ export function conditionForm(form: ProgramForm, transition: ProgramTransition):
     >+ ${word}</button>`;
 
   const row = (clause: ConditionClause, g: number, c: number, group: readonly ConditionClause[]) =>
-    clauseRow(form, clause, choices, `pgc_${g}_${c}`, {
+    clauseRow(form, clause, choices, idOf(`pgc_${g}_${c}`), {
       set: next =>
         change(
           withGroup(
@@ -140,14 +143,16 @@ export function conditionForm(form: ProgramForm, transition: ProgramTransition):
           )}
           ${
             offered.has("all") && group.length < mostClauses
-              ? add(`pgAnd_${g}`, words.and, () => withGroup(g, [...group, firstClause(choices)]))
+              ? add(idOf(`pgAnd_${g}`), words.and, () =>
+                  withGroup(g, [...group, firstClause(choices)]),
+                )
               : nothing
           }
         </div>`,
     )}
     ${
       offered.has("any") && clauses.length < mostClauses
-        ? add("pgOr", words.or, () => [...clauses, [firstClause(choices)]])
+        ? add(idOf("pgOr"), words.or, () => [...clauses, [firstClause(choices)]])
         : nothing
     }</div>`;
 }
@@ -222,12 +227,15 @@ function clauseRow(
         : nothing
     }
     ${test === "after" ? html`<span>${text("pg_seconds")}</span>` : nothing}
-    ${test !== "after" && input?.unit ? html`<span>${input.unit}</span>` : nothing}
+    ${test !== "after" && input?.unit ? html`<span>${localUnit(input.unit)}</span>` : nothing}
     ${remove ? removeButton(`${id}_remove`, text("del"), remove) : nothing}
   </div></div>`;
 }
 
-/** The choices with the clause's own, so that the row never shows another condition than there is. */
+/**
+ * Adds the clause's own signal and test if they aren't offered, so that the row shows the real
+ * condition.
+ */
 function withPresent(
   offered: readonly SignalChoice[],
   { signal, test, not }: ConditionClause,

@@ -19,11 +19,11 @@ export interface ConditionClause {
   /** An input, output or variable; empty for the time in the state. */
   signal: string;
   test: ClauseTest;
-  /** What is compared with, or the seconds; without a meaning for the other tests. */
+  /** The number to compare with, or the seconds in the state; the other tests ignore it. */
   value: number;
 }
 
-/** The groups of which one must hold; a group holds when all its clauses do. */
+/** Groups joined by OR; the clauses of a group are joined by AND. */
 export type Clauses = readonly (readonly ConditionClause[])[];
 
 export const signalOf = (operand: Exclude<ProgramOperand, number>): string =>
@@ -46,7 +46,7 @@ function clauseOf(condition: ProgramCondition): ConditionClause | null {
 const complete = <Item>(items: readonly (Item | null)[]): Item[] | null =>
   items.every(item => item !== null) ? (items as Item[]) : null;
 
-/** The condition as simple clauses; null for one that is built in another way. */
+/** Returns the condition as clauses, or null when it has another form. */
 export function clausesOf(condition: ProgramCondition): Clauses | null {
   const groups = "any" in condition ? condition.any : [condition];
   return complete(
@@ -54,7 +54,7 @@ export function clausesOf(condition: ProgramCondition): Clauses | null {
   );
 }
 
-/** Builds the condition of the clauses with as few blocks as it takes. */
+/** Builds the condition from its clauses, without needless blocks. */
 export function conditionOf(
   clauses: Clauses,
   signals: ReadonlyMap<string, Pick<ProgramSignal, "kind">>,

@@ -7,13 +7,15 @@ import type {
 import type { ProgramEditorOptions } from "../../../../core/src/engines/automation/editing.ts";
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
-import { joinPath } from "../../../i18n/languageTags.ts";
+import { nameWithValue } from "../../../i18n/languageTags.ts";
+import sheet from "../../../styles/programs.css?url";
 import { cardHead, cardNote, cardTitle, textRow } from "../../editing/cardRows.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import { rounded } from "../words.ts";
 import { actionsForm, switchesOf } from "./actionsForm.ts";
 import { conditionForm, type ProgramForm } from "./conditionForm.ts";
@@ -29,7 +31,10 @@ import {
   programStateName,
   programValueLabel,
   programWords,
+  wayName,
 } from "./texts.ts";
+
+await styleSheet(sheet);
 
 type ProgramPanelHost = KindPanelHost<ProgramDesign, ProgramEditorOptions>;
 
@@ -97,10 +102,13 @@ export class ProgramPanel
   }
 
   private pathOf({ from, to }: Pick<ProgramTransition, "from" | "to">): string {
-    return joinPath(this.lang, [this.stateName(from), this.stateName(to)]);
+    return wayName(this.lang, this.stateName(from), this.stateName(to));
   }
 
-  /** In a long list, what is switched off goes without saying. */
+  /**
+   * The actions to show in the state's box. Of more than two, those that switch something off are
+   * left out.
+   */
   entryItems(id: string): EntryItem[] {
     const { ed } = this;
     const actions = ed.state(id)?.entry ?? [];
@@ -122,7 +130,7 @@ export class ProgramPanel
     const transition = this.ed.transition(id);
     if (!transition) return "";
     const [words, switches] = [this.words(), switchesOf(this)];
-    // a line may end between two actions, not inside one, and a number stays with its sign and unit
+    // non-breaking spaces: lines break only between actions, never inside one or before a unit
     const whole = (text: string) => text.replaceAll(" ", "\u00a0");
     const actions = (transition.do ?? []).map(action => whole(actionText(action, words, switches)));
     const after = (seconds: string | number) => whole(words.after(seconds));
@@ -139,14 +147,14 @@ export class ProgramPanel
     const tools = (Object.keys(icons) as ProgramTool[]).filter(name => ed.offers(name));
     return [
       {
-        id: "gSelect",
+        id: this.id("gSelect"),
         icon: "select",
         label: this.text("pg_select"),
         pressed: ed.tool === "select",
         run: () => ed.setTool("select"),
       },
       ...tools.map(name => ({
-        id: `g${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+        id: this.id(`g${name.charAt(0).toUpperCase()}${name.slice(1)}`),
         icon: icons[name],
         label: this.text(`pg_${name}`),
         pressed: ed.tool === name,
@@ -174,6 +182,7 @@ export class ProgramPanel
       ed: this.ed,
       words: this.words(),
       text: key => this.text(key),
+      idOf: name => this.id(name),
       attempt: edit => this.attempt(edit),
     };
   }
@@ -194,7 +203,7 @@ export class ProgramPanel
       ${
         ed.canRename(id)
           ? textRow({
-              id: "pgLabel",
+              id: this.id("pgLabel"),
               label: this.text("pg_label"),
               value: label,
               longest: longestName,
@@ -204,7 +213,7 @@ export class ProgramPanel
       }
       ${cardHead(this.text("pg_entryActions"))}
       ${actionsForm(this.form, {
-        id: "pgEntry",
+        id: this.id("pgEntry"),
         actions: entry,
         editable: ed.canEditEntry(id),
         set: actions => ed.setEntry(id, actions),
@@ -228,7 +237,7 @@ export class ProgramPanel
         editable || actions.length > 0
           ? html`${cardHead(this.text("pg_do"))}
               ${actionsForm(this.form, {
-                id: "pgDo",
+                id: this.id("pgDo"),
                 actions,
                 editable,
                 set: next => ed.setActions(id, next),
@@ -239,10 +248,10 @@ export class ProgramPanel
 
   // Words for what the engine and the rules say
 
-  /** How far the program got, in one sentence. */
+  /** Sums the run up in one sentence. */
   runLine(): string {
-    const { state, checked } = this.report;
-    return this.text(checked ? "pg_resultRun" : "pg_resultTest", {
+    const { state, checked, running } = this.report;
+    return this.text(checked || running ? "pg_resultRun" : "pg_resultTest", {
       time: this.value("time"),
       n: this.value("transitions"),
       state: state ? this.stateName(state.state) : "?",
@@ -262,12 +271,15 @@ export class ProgramPanel
         this.text("pg_summary", { s: states.length, t: transitions.length }),
         this.runLine(),
         ...outputs.map(({ id, type, unit = "" }) => {
-          if (type === "number") return `${name(id)}: ${this.value(`output:${id}`)} ${unit}`.trim();
+          if (type === "number") {
+            const value = `${this.value(`output:${id}`)} ${unit}`.trim();
+            return nameWithValue(this.lang, name(id), value);
+          }
           const key = `output_on_time:${id}`;
           const on = above(key)
             ? this.text("pg_onFor", { s: this.value(key) })
             : this.text("pg_neverOn");
-          return `${name(id)}: ${on}`;
+          return nameWithValue(this.lang, name(id), on);
         }),
         ...monitors.map(({ id }) => {
           const [s, first] = [this.value(`monitor:${id}`), this.value(`monitor_first:${id}`)];

@@ -1,8 +1,9 @@
 import { describe, expect, it, test } from "vitest";
-import type {
-  ProgramAction,
-  ProgramCondition,
-  ProgramDesign,
+import {
+  type ProgramAction,
+  type ProgramCondition,
+  type ProgramDesign,
+  programLimits,
 } from "../../../../core/src/engines/automation/document.ts";
 import {
   type ProgramEditorOptions,
@@ -125,7 +126,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     refused(ed => ed.setCondition("t1", { after: 1 }), { lockedTransitions: ["t1"] }),
     refused(ed => ed.setCondition("t1", many)),
     refused(ed => ed.setEntry("s1", [{ set: "fan", to: 1 }]), { outputs: ["lamp"] }),
-    refused(ed => ed.setEntry("s1", [{ set: "fan", to: 11 }])),
+    refused(ed => ed.setEntry("s1", [{ set: "fan", to: 1e9 }])),
     refused(ed => ed.setEntry("s1", [{ let: "n", to: 1.5 }])),
     refused(ed => ed.addState(0, 5), { maxStates: 2 }),
     refused(ed => ed.addState(0, 5), { operations: [] }),
@@ -144,6 +145,15 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     ["this task doesn't offer that"],
     [],
   ]);
+});
+
+test("a design that is full is refused in the learner's words too", () => {
+  const { panel, ed, model, said } = edit();
+  const add = (x: number) => panel.attempt(() => ed.addState(x, 0));
+  for (let x = 20; model.design.states.length < programLimits.states; x += 10) add(x);
+  expect(said).toEqual([]);
+  add(-20);
+  expect(said).toEqual(["no more of these in this task"]);
 });
 
 test("new parts get names that nothing has or had, and places of their own", () => {

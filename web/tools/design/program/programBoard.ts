@@ -30,10 +30,10 @@ interface DrawnState extends StateBox {
 }
 
 const width = { least: 4.4, most: 7.2 };
-/** What stays free between two states side by side, for the arrow. */
+/** The room for an arrow between two neighbouring states. */
 const arrowRoom = 1.4;
 const height = 1.6;
-/** The mean width of a letter, as a share of its height; texts are never measured. */
+/** The mean width of a letter as a share of the font size. Texts are estimated, not measured. */
 const letter = 0.6;
 const boldLetter = 0.66;
 const largestScale = 42; // px per unit
@@ -47,11 +47,11 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private readonly texts: ProgramTexts;
   private states = new Map<string, DrawnState>();
   private ways = new Map<string, Route>();
-  /** The learner wants to see everything, however small. */
+  /** The learner has asked for the whole diagram, however small. */
   private whole = false;
-  /** The transition that is being drawn. */
+  /** The active state at the last report. */
   private shownActive: string | null = null;
-  /** The pixels at the lower edge that something stands over. */
+  /** The pixels at the lower edge that buttons cover. */
   private covered = 0;
 
   constructor(container: HTMLElement, ed: ProgramEditModel, texts: ProgramTexts, idPrefix: string) {
@@ -74,7 +74,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   overview(): void {
     this.whole = true;
     this.frameAll(boundsOf(this.ed));
-    // the smaller the picture, the larger a box that its texts need
+    // in a small picture the boxes grow with their texts, so the frame must grow too
     const boxes = [...this.states.values()];
     const [x0, y0, x1, y1] = boundsOf(this.ed);
     const wide = Math.max(...boxes.map(({ w }) => w / 2)) - width.least / 2;
@@ -83,7 +83,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     if (wide > 0 || high > 0 || top < y0) this.frameAll([x0 - wide, top, x1 + wide, y1 + high]);
   }
 
-  /** Up to where the labels reach that stand over the loops. */
+  /** The top of the labels above the loops. */
   private loopLabelsTop(): number {
     const { label } = this.sizes;
     const tops = this.ed.design.transitions.map(({ id, from, to }) => {
@@ -97,7 +97,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private frameAll([x0, y0, x1, y1]: readonly [number, number, number, number]): void {
     const { clientWidth, clientHeight } = this.root;
     this.covered = this.clearance();
-    // no larger than one likes to read, with room for more states
+    // limits the scale for small diagrams, which leaves room for more states
     const high = (clientHeight - this.covered) / goodScale;
     const least = this.ed.model.frozen ? 0 : Math.min(roomToBuild, high);
     const [aside, above] = [
@@ -107,7 +107,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     this.frame([x0 - aside, y0 - above, x1 + aside, y1 + above], { top: 8, side: 8, bottom: 8 });
   }
 
-  /** Shows everything that can be read, around the state that matters now. */
+  /** Shows as much of the diagram as is readable, around the active state. */
   override fit(): void {
     this.overview();
     this.whole = false;
@@ -125,13 +125,13 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     return 13;
   }
 
-  /** There is always room for another state beside the others. */
+  /** The keyboard cursor can leave the diagram, so that states can be added beside it. */
   override cursorArea(): readonly [number, number, number, number] {
     const [x0, y0, x1, y1] = boundsOf(this.ed).map(Math.round) as [number, number, number, number];
     return [x0 - 6, y0 - 4, x1 + 6, y1 + 4];
   }
 
-  // What a run does
+  // Runs
 
   private get run(): ProgramReport | null {
     const { state, checked, running } = this.report;
@@ -238,7 +238,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     }
   }
 
-  /** A bow's own middle lies beside it. */
+  /** The middle of a curve's bounding box lies beside the curve. */
   override extraStops(): KeyboardStop[] {
     return [...this.ways].map(
       ([
@@ -317,7 +317,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     return { x, y, w, h: Math.max(height, text + 0.15), name, lines };
   }
 
-  /** How wide a state may be drawn without reaching those beside it. */
+  /** The greatest width of a state's box that doesn't touch its neighbours. */
   private widest(id: string, x: number, y: number): number {
     const beside = this.ed.design.states.filter(
       state => state.id !== id && Math.abs(state.y - y) < 2 * height,
@@ -325,7 +325,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     return Math.min(width.most, ...beside.map(state => Math.abs(state.x - x) - arrowRoom));
   }
 
-  /** Where several transitions leave a state, each says when it has its turn. */
+  /** If several transitions leave a state, each label begins with its number in their order. */
   private labelLines(id: string, from: string): string[] {
     const leaving = this.ed.design.transitions.filter(transition => transition.from === from);
     const turn = leaving.length > 1 ? `${leaving.findIndex(one => one.id === id) + 1}. ` : "";
@@ -335,7 +335,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     return fits ? along : wrapText(text, labelLetters, 3);
   }
 
-  /** The letters that fit over a straight, level way between two states; other ways have more room. */
+  /** The number of letters that fit above a horizontal arrow; other arrows have more room. */
   private roomAlong(id: string): number {
     const { curve, middle } = this.ways.get(id) ?? {};
     if (!curve || !middle) return labelLetters;
@@ -431,7 +431,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     return state && [state.x, state.y];
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const { root } = this;
     const labels = [...root.querySelectorAll<SVGElement>(".way-label")].map(label => [
@@ -473,12 +473,12 @@ function cutName(text: string, letters: number): string {
   return cutText(text.slice(0, -value.length), letters - value.length) + value;
 }
 
-/** Things are drawn by their ids: one that goes leaves the others' drawings untouched. */
+/** Key of a drawn thing, so that lit keeps the elements of the others when one is removed. */
 const idOf = ([id]: readonly [string, unknown]) => id;
 
 const lettersOf = ({ text, lamp }: EntryItem) => text.length + (lamp ? 2 : 0);
 
-/** Fills lines with whole items; what has no room is left out behind an ellipsis. */
+/** Breaks the items into lines. Items without room are replaced by an ellipsis. */
 function wrapItems(items: readonly EntryItem[], letters: number): EntryItem[][] {
   const lines: EntryItem[][] = [];
   let used = Number.POSITIVE_INFINITY;

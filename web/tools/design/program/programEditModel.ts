@@ -6,6 +6,7 @@ import {
   type ProgramDesign,
   type ProgramState,
   type ProgramTransition,
+  programLimits,
 } from "../../../../core/src/engines/automation/document.ts";
 import type {
   ProgramEditorOptions,
@@ -25,13 +26,18 @@ const toolOperations: Readonly<Record<ProgramTool, ProgramOperation>> = {
 };
 
 const grid = 0.5;
-/** How far the middles of two states are apart, at least in one direction. */
+/** The least distance between the middles of two states; one of the two directions is enough. */
 const room = { x: 6, y: 4.5 };
 export const longestName = 24;
 
-const toGrid = (value: number) => Math.round(value / grid) * grid + 0;
+const farthest = 1000;
 
-/** What a learner does to a program. Places are those of the drawing, with y down. */
+const toGrid = (value: number) => {
+  const near = Math.min(Math.max(value, -farthest), farthest);
+  return Math.round(near / grid) * grid + 0;
+};
+
+/** The operations on a program. Places are those of the drawing, with y down. */
 export class ProgramEditModel extends KindEditModel<
   ProgramDesign,
   ProgramEditorOptions,
@@ -55,7 +61,7 @@ export class ProgramEditModel extends KindEditModel<
     return this.design.transitions.find(transition => transition.id === id);
   }
 
-  // What the lesson offers
+  // The lesson's options
 
   /** The blocks that conditions may be made of. */
   get blocks(): readonly ConditionBlockKind[] {
@@ -101,7 +107,7 @@ export class ProgramEditModel extends KindEditModel<
     return this.allowed("actions") && !this.isLocked(transition);
   }
 
-  /** A name that the lesson has given stays, as the lesson has it in every language. */
+  /** A name from the lesson can't be changed: it is translated, and the learner's would not be. */
   canRename(id: string): boolean {
     const named = this.state(id)?.nameKey !== undefined;
     return this.allowed("rename") && !this.isFixed(id) && !named;
@@ -126,7 +132,7 @@ export class ProgramEditModel extends KindEditModel<
 
   // States
 
-  /** States, transitions, signals and monitors may not share their names. */
+  /** States, transitions, signals and monitors share one namespace. */
   private newId(prefix: string): string {
     const { inputs, outputs, variables, monitors, states, transitions } = this.design;
     const { start } = this.model;
@@ -144,7 +150,7 @@ export class ProgramEditModel extends KindEditModel<
     );
   }
 
-  /** The place on the grid next to the point where a state covers no other. */
+  /** The nearest place on the grid where a state covers no other. */
   private freePlace(x: number, y: number): readonly [x: number, y: number] {
     let best = [toGrid(x), toGrid(y)] as const;
     if (this.isFree(...best)) return best;
@@ -162,6 +168,14 @@ export class ProgramEditModel extends KindEditModel<
     return best;
   }
 
+  private statesFit(): boolean {
+    return this.hasRoom("states", this.design.states, programLimits.states);
+  }
+
+  private transitionsFit(): boolean {
+    return this.hasRoom("transitions", this.design.transitions, programLimits.transitions);
+  }
+
   private newState(x: number, y: number): ProgramState {
     const id = this.newId("s");
     const [stateX, stateY] = this.freePlace(x, y);
@@ -171,6 +185,7 @@ export class ProgramEditModel extends KindEditModel<
 
   /** The new state's id, or null when it was refused. */
   addState(x: number, y: number): string | null {
+    if (!this.statesFit()) return null;
     const state = this.newState(x, y);
     const kept = this.model.commit(copy => {
       copy.states.push(state);
@@ -186,7 +201,7 @@ export class ProgramEditModel extends KindEditModel<
     return true;
   }
 
-  /** A state never comes to lie on another, which would hide it. */
+  /** A state can't be moved onto another, which it would hide. */
   dragMove(id: string, x: number, y: number): void {
     const present = this.state(id);
     const place = { x: toGrid(x), y: toGrid(y) };
@@ -205,7 +220,7 @@ export class ProgramEditModel extends KindEditModel<
     });
   }
 
-  /** A name without any letters changes nothing. */
+  /** Ignores an empty name. */
   rename(id: string, name: string): boolean {
     const label = name
       .replace(/[<>&"]/g, "")
@@ -227,7 +242,7 @@ export class ProgramEditModel extends KindEditModel<
 
   // Transitions
 
-  /** The simplest condition for a new transition that no other one out of its state has. */
+  /** The condition of a new transition: the simplest that no other transition from its state has. */
   defaultCondition(from?: string): ProgramCondition {
     const { inputs = [], transitions } = this.design;
     const offered = new Set(this.blocks);
@@ -268,6 +283,7 @@ export class ProgramEditModel extends KindEditModel<
 
   /** The new transition is checked after those that leave its state already. */
   join(from: string, to: string): boolean {
+    if (!this.transitionsFit()) return false;
     const transition = this.newTransition(from, to);
     const kept = this.model.commit(copy => {
       copy.transitions.push(transition);
@@ -278,6 +294,7 @@ export class ProgramEditModel extends KindEditModel<
 
   /** A transition to a new state. */
   joinNew(from: string, x: number, y: number): boolean {
+    if (!this.statesFit() || !this.transitionsFit()) return false;
     const state = this.newState(x, y);
     const transition = this.newTransition(from, state.id);
     const kept = this.model.commit(copy => {

@@ -2,17 +2,29 @@ import type { ProgramDesign } from "../../../../core/src/engines/automation/docu
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import type { RobotReport } from "../../../../core/src/engines/robotics/simulation.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { type ProgramWords, programStateName, programWords } from "./texts.ts";
 
-/** A program at work, whether it is the whole design or drives a robot. */
+/** A program and its state in a run. It may be the whole design or a robot's program. */
 export interface ProgramRun {
   doc: ProgramDesign;
   report: ProgramReport | null;
-  /** The inputs that a robot's sensors feed. */
+  /** The inputs that are set by a robot's sensors. */
   sensed: ReadonlySet<string>;
+  words(pack: LessonPack, lang: string): ProgramWords;
+  stateName(pack: LessonPack, id: string, lang: string): string;
 }
 
-export function plainProgram(doc: ProgramDesign, report: ProgramReport | null): ProgramRun {
-  return { doc, report, sensed: new Set() };
+export function plainProgram(
+  doc: ProgramDesign,
+  report: ProgramReport | null,
+  sensed: ReadonlySet<string> = new Set(),
+): ProgramRun {
+  return {
+    ...{ doc, report, sensed },
+    words: (pack, lang) => programWords(pack, doc, lang),
+    stateName: (pack, id, lang) => programStateName(pack, doc, id, lang),
+  };
 }
 
 export function robotProgram(
@@ -20,5 +32,5 @@ export function robotProgram(
   report: RobotReport | null,
 ): ProgramRun {
   const sensed = new Set(links.sensors?.map(({ input }) => input));
-  return { doc: program, report: report?.program ?? null, sensed };
+  return plainProgram(program, report?.program ?? null, sensed);
 }

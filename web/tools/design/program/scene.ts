@@ -15,7 +15,7 @@ import {
   simplified,
   solid,
   surface,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
 
 const materials = [
   surface("panel", [0.86, 0.88, 0.91], 0.1, 0.8),

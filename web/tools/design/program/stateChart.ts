@@ -69,7 +69,7 @@ function loop({ x, y, h }: StateBox, nth: number): Route {
   return { curve, middle: pointOn(curve, 0.5) };
 }
 
-/** How much of a curve runs beneath boxes that it has nothing to do with. */
+/** How much of a curve lies under the boxes of other states. */
 function hidden({ curve }: Route, others: readonly StateBox[]): number {
   let covered = 0;
   for (let t = 0.05; t < 1; t += 0.05) {
@@ -151,7 +151,7 @@ export function labelPlaces(
       const length = Math.hypot(bx - ax, by - ay) || 1;
       const [nx, ny] = [(by - ay) / length, (ax - bx) / length];
       const off = (Math.abs(nx) * w + Math.abs(ny) * h) / 2 + gap;
-      // outside of a bow; above a straight line, as one writes
+      // outside a curve, above a straight line
       const bow = [
         middle[0] - (start[0] + end[0]) / 2,
         middle[1] - (start[1] + end[1]) / 2,
@@ -163,7 +163,7 @@ export function labelPlaces(
         return [x + nx * away, y + ny * away];
       });
     });
-    // where its two states leave no room beside the curve, the label goes past them
+    // without room between its two states, the label goes above or below them
     const own = states.filter(box => touches(box, start) || touches(box, end));
     const past = (place: (further: number) => Point): Point => {
       let further = 0;

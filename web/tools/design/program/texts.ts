@@ -11,12 +11,12 @@ import {
 } from "../../../../core/src/engines/automation/refusals.ts";
 import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinPath } from "../../../i18n/languageTags.ts";
 import { type ObjectValueWords, rounded, wordValue } from "../words.ts";
 import { signalOf } from "./conditions.ts";
 
-/** The words of which texts about a program are made. */
+/** Words and names for texts about a program. */
 export interface ProgramWords {
   and: string;
   or: string;
@@ -24,7 +24,7 @@ export interface ProgramWords {
   on: string;
   off: string;
   after(seconds: string | number): string;
-  /** What the lesson calls an input, output, variable or monitor. */
+  /** Returns the lesson's name for an input, output, variable or monitor. */
   name(id: string): string;
 }
 
@@ -57,6 +57,13 @@ export function programStateName(
   if (state?.nameKey !== undefined) return packText(pack, state.nameKey, lang);
   return state?.label ?? id;
 }
+
+/**
+ * Names a transition by its states. The arrow follows the language that is shown, which may not be
+ * the chosen one.
+ */
+export const wayName = (lang: string, from: string, to: string): string =>
+  joinPath(labTexts.shownLanguage(lang), [from, to]);
 
 const comparisonSigns = { lt: "<", le: "≤", gt: ">", ge: "≥", eq: "=", ne: "≠" } as const;
 
@@ -108,7 +115,7 @@ export function programValueLabel(
 ): string {
   const wayOf = (id: string) => {
     const way = transitions.find(transition => transition.id === id);
-    return way ? joinPath(lang, [stateName(way.from), stateName(way.to)]) : id;
+    return way ? wayName(lang, stateName(way.from), stateName(way.to)) : id;
   };
   const named = (name: (id: string) => string, kinds: readonly string[]) =>
     kinds.map((kind): [string, ObjectValueWords] => [

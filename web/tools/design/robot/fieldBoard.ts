@@ -17,9 +17,12 @@ import type { RobotEditModel } from "./robotEditModel.ts";
 type Point = readonly [x: number, y: number];
 type Pose = RobotReport["pose"];
 
-/** What an author does to the field itself; places are in metres with y up. */
+/** The Studio's tools for the field. Places are in metres with y up. */
 export interface FieldHooks {
-  tap(x: number, y: number): void;
+  /** Whether the tap was meant for a tool; else it selects. */
+  tap(x: number, y: number): boolean;
+  /** The first point of a line that has no second one yet. */
+  readonly pending: Point | null;
   drag: {
     /** Whether the thing can be moved. */
     start(kind: string, id: string, x: number, y: number): boolean;
@@ -74,15 +77,21 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     return 0.1;
   }
 
-  /** What a run says of the robot. */
+  /** The report of a run, or of a checked design. */
   private get run(): RobotReport | null {
     const { state, checked, running } = this.report;
     // while the learner places the robot, the latest run is no longer about it
     return (checked || running) && !this.ed.model.dragging ? state : null;
   }
 
+  /** An author places the robot, so it stays at its start; a ghost shows where its run ended. */
+  private get ghost(): Pose | undefined {
+    const { author, frozen } = this.ed.model;
+    return author && !frozen ? this.run?.pose : undefined;
+  }
+
   private get pose(): Pose {
-    return this.run?.pose ?? this.ed.design.robot.start;
+    return (this.ghost ? undefined : this.run?.pose) ?? this.ed.design.robot.start;
   }
 
   // Pointing
@@ -121,8 +130,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
 
   override tap({ kind }: BoardTarget, { clientX, clientY }: BoardEvent): void {
     const [x, y] = this.toBoard(clientX, clientY);
-    if (this.author) this.author.tap(x, -y);
-    else this.ed.select(kind === "robot" ? { kind, id: "robot" } : null);
+    if (!this.author?.tap(x, -y)) this.ed.select(kind === "robot" ? { kind, id: "robot" } : null);
   }
 
   // Drawing
@@ -156,18 +164,24 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
                 .join(" ")} />`
             : nothing
         }
-        ${this.drawRobot(ed.design)}`,
+        ${this.drawGhost(ed.design)}${this.drawRobot(ed.design)}
+        ${
+          this.author?.pending
+            ? svg`<circle class="line-start" cx=${this.author.pending[0]}
+                cy=${-this.author.pending[1]} r=${this.px(7)} />`
+            : nothing
+        }`,
       this.layers.get("robot-field")!,
     );
   }
 
-  /** A text of so many pixels. Browsers round letters of a few hundredths of a unit. */
+  /** Draws a text of a size in pixels. It is scaled, because browsers round very small font sizes. */
   private text(cls: string, [x, y]: Point, size: number, anchor: string, content: string) {
     return svg`<text class=${cls} transform="translate(${x} ${y}) scale(${this.px(1)})"
       text-anchor=${anchor} font-size=${size}>${content}</text>`;
   }
 
-  /** Lengths along two sides, by which one can tell how far the robot has to go. */
+  /** Rulers along two sides of the field. */
   private drawRulers() {
     const { width, height } = this.ed.design.field;
     // as many marks as there is room for
@@ -206,11 +220,10 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
   private drawRobot({ robot }: RobotDesign) {
     const { pose, run, ed } = this;
     const { chassis, wheels, sensors } = robot;
-    const [a, b] = [chassis.length / 2, chassis.width / 2];
     const { radius, track } = wheels;
     const wheel = (side: number) => svg`<rect class="tire" x=${-radius}
       y=${(side * track) / 2 - tireWidth / 2} width=${2 * radius} height=${tireWidth} rx="0.006" />`;
-    const crashed = run?.crashed === true;
+    const crashed = run?.crashed === true && !this.ghost;
     const selected = ed.isSelected("robot", "robot");
     const reach = Math.max(robotRadius(chassis), this.px(22));
     return svg`<g transform="translate(${pose.x} ${-pose.y}) rotate(${-pose.heading})">
@@ -218,9 +231,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
       ${sensors.map(sensor => this.drawRay(sensor))}
       <g class="robot ${crashed ? "crashed" : ""}">
         ${wheel(-1)}${wheel(1)}
-        <rect class="chassis" x=${-a} y=${-b} width=${2 * a} height=${2 * b}
-          rx=${chassis.look === "round" ? Math.min(a, b) : 0.15 * Math.min(a, b)} />
-        <path class="front" d="M${0.35 * a} ${-0.45 * b}L${0.85 * a} 0L${0.35 * a} ${0.45 * b}Z" />
+        ${drawChassis(chassis)}
         ${sensors.map(sensor => this.drawSensor(sensor))}
       </g>
       ${crashed ? svg`<circle class="crash" r=${robotRadius(chassis)} />` : nothing}
@@ -228,11 +239,21 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     </g>`;
   }
 
-  /** What the sensor reads, or would read where the robot stands. */
+  private drawGhost({ robot: { chassis } }: RobotDesign) {
+    const { ghost, run } = this;
+    if (!ghost || !run) return nothing;
+    return svg`<g class="robot ghost ${run.crashed ? "crashed" : ""}"
+      transform="translate(${ghost.x} ${-ghost.y}) rotate(${-ghost.heading})">
+      ${drawChassis(chassis)}
+      ${run.crashed ? svg`<circle class="crash" r=${robotRadius(chassis)} />` : nothing}
+    </g>`;
+  }
+
+  /** The sensor's reading in the run, or at the robot's start without one. */
   private reading(sensor: RobotSensor): number {
     const { x, y, heading } = this.pose;
     return (
-      entryOf(this.run?.sensors, sensor.id) ??
+      (this.ghost ? undefined : entryOf(this.run?.sensors, sensor.id)) ??
       sensorReading(sensor, { x, y, heading: heading * radiansPerDegree }, this.ed.design.field)
     );
   }
@@ -259,7 +280,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     return super.pointOf(target);
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const { root, run, pose } = this;
     const lit = [...root.querySelectorAll<SVGElement>(".sensor.on")];
@@ -271,4 +292,11 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
       rays: root.querySelectorAll(".sensor-ray").length,
     };
   }
+}
+
+function drawChassis({ length, width, look }: RobotDesign["robot"]["chassis"]) {
+  const [a, b] = [length / 2, width / 2];
+  const corner = look === "round" ? Math.min(a, b) : 0.15 * Math.min(a, b);
+  return svg`<rect class="chassis" x=${-a} y=${-b} width=${length} height=${width} rx=${corner} />
+    <path class="front" d="M${0.35 * a} ${-0.45 * b}L${0.85 * a} 0L${0.35 * a} ${0.45 * b}Z" />`;
 }

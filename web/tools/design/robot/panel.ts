@@ -5,6 +5,7 @@ import type { RobotReport } from "../../../../core/src/engines/robotics/simulati
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
 import {
   type DesignKindPanel,
@@ -14,7 +15,6 @@ import {
   type ShownReport,
 } from "../panel.ts";
 import { ProgramPanel } from "../program/panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import type { FieldHooks } from "./fieldBoard.ts";
 import { PartsPanel } from "./partsPanel.ts";
 import { RobotProgramModel } from "./robotProgramModel.ts";
@@ -66,9 +66,9 @@ export class RobotPanel implements DesignKindPanel {
     return this.current.editor;
   }
 
-  /** What the field's author does in the drawing, to be set before it is mounted. */
-  set fieldHooks(hooks: FieldHooks | null) {
-    this.parts.fieldHooks = hooks;
+  /** The Studio's tools for the field. To be set before `mount`. */
+  set authorHooks(hooks: FieldHooks | null) {
+    this.parts.authorHooks = hooks;
   }
 
   mount(element: HTMLElement, idPrefix = ""): void {
@@ -93,7 +93,7 @@ export class RobotPanel implements DesignKindPanel {
 
   tools(): Tool[] {
     const turn = (mode: RobotMode, run: () => void): Tool => ({
-      id: mode === "robot" ? "rRobot" : "rProgram",
+      id: (this.place?.idPrefix ?? "") + (mode === "robot" ? "rRobot" : "rProgram"),
       icon: icons[mode],
       label: labText(this.ui.lang, `rb_${mode}Mode`),
       pressed: this.mode === mode,
@@ -102,7 +102,7 @@ export class RobotPanel implements DesignKindPanel {
     return [
       turn("robot", () => {
         this.setMode("robot");
-        // who turns to the robot wants to see its parts
+        // opens the card of the robot's parts
         this.parts.ed.select({ kind: "robot", id: "robot" });
       }),
       turn("program", () => this.setMode("program")),

@@ -14,6 +14,7 @@ import type { RobotReport } from "../../../../core/src/engines/robotics/simulati
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
+import { labTexts } from "../../../i18n/labTexts.ts";
 import { directionArrow } from "../../../i18n/languageTags.ts";
 import {
   type Choice,
@@ -25,10 +26,10 @@ import {
   switchRow,
 } from "../../editing/cardRows.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
 import type { PanelResults } from "../panel.ts";
 import { programWords } from "../program/texts.ts";
-import type { DesignScene } from "../scenes.ts";
 import { rounded } from "../words.ts";
 import { FieldBoard, type FieldHooks, type FieldTexts } from "./fieldBoard.ts";
 import { type PartName, partNames, RobotEditModel } from "./robotEditModel.ts";
@@ -47,15 +48,15 @@ export class PartsPanel
   implements FieldTexts
 {
   readonly textPrefix = "rb_";
-  /** What the field's author does in the drawing; read when it is mounted. */
-  fieldHooks: FieldHooks | null = null;
+  /** The Studio's tools for the field. Read by `mount`. */
+  authorHooks: FieldHooks | null = null;
 
   constructor(ui: RobotPanelHost) {
     super(ui, new RobotEditModel(ui.model));
   }
 
   protected override makeBoard(element: HTMLElement, idPrefix: string): FieldBoard {
-    return new FieldBoard(element, this.ed, this, idPrefix, this.fieldHooks);
+    return new FieldBoard(element, this.ed, this, idPrefix, this.authorHooks);
   }
 
   override tools(): Tool[] {
@@ -128,12 +129,13 @@ export class PartsPanel
     const present = ed.design.robot[part];
     const offered = ed.offered(part);
     const label = this.text(`rb_${part}`);
-    if (offered.length === 0) return factRow(label, this.partLabel(part, present));
+    const others = offered.filter(choice => !sameValue(choice, present));
+    if (others.length === 0) return factRow(label, this.partLabel(part, present));
     const choices = offered.some(choice => sameValue(choice, present))
       ? offered
       : [present, ...offered];
     return choiceRow({
-      id: `rb_${part}`,
+      id: this.id(`rb_${part}`),
       label,
       choices: choices.map(value => ({ value, label: this.partLabel(part, value) })),
       chosen: choices.findIndex(choice => sameValue(choice, present)),
@@ -149,7 +151,7 @@ export class PartsPanel
       this.attempt(() => ed.setHeading(turned));
     };
     return stepperRow({
-      id: "rb_heading",
+      id: this.id("rb_heading"),
       label: this.text("rb_heading"),
       value: `${rounded(heading, 1)}°`,
       less: turn(-headingStep),
@@ -165,10 +167,12 @@ export class PartsPanel
         ? this.text("rb_distanceInfo", { r: centimetres(range), a: rounded(angle) })
         : this.text("rb_lineInfo");
     const offered = ed.offeredSensors;
-    if (offered.length === 0) return sensors.map(one => factRow(this.sensorName(one), info(one)));
+    // an author mounts them with the form
+    const fixed = offered.length === 0 || this.authorHooks !== null;
+    if (fixed) return sensors.map(one => factRow(this.sensorName(one), info(one)));
     return offered.map(sensor =>
       switchRow({
-        id: `rbs_${sensor.id}`,
+        id: this.id(`rbs_${sensor.id}`),
         label: `${this.sensorName(sensor)} – ${info(sensor)}`,
         on: sensors.some(({ id }) => id === sensor.id),
         set: on => this.attempt(() => ed.setSensor(sensor.id, on)),
@@ -176,7 +180,7 @@ export class PartsPanel
     );
   }
 
-  /** An end of a connection, with the program's signals that fit it. */
+  /** A row that connects a sensor or motor to one of the program's signals. */
   private linkRow(
     id: string,
     label: string,
@@ -201,6 +205,11 @@ export class PartsPanel
     });
   }
 
+  /** An arrow to the signal beside it, or back from it, in the direction of the shown language. */
+  private arrow(back = false): string {
+    return directionArrow(labTexts.shownLanguage(this.lang), back);
+  }
+
   private sensorLink(sensor: RobotSensor): TemplateResult {
     const { ed } = this;
     const { program, links } = ed.design;
@@ -209,8 +218,8 @@ export class PartsPanel
         ? type === "number" && min <= 0 && max >= longestReading(sensor)
         : type === "bool";
     return this.linkRow(
-      `rbw_${sensor.id}`,
-      `${this.sensorName(sensor)} ${directionArrow(this.lang)}`,
+      this.id(`rbw_${sensor.id}`),
+      `${this.sensorName(sensor)} ${this.arrow()}`,
       (program.inputs ?? []).filter(fits),
       links.sensors?.find(link => link.sensor === sensor.id)?.input,
       input => ed.linkSensor(sensor.id, input),
@@ -221,8 +230,8 @@ export class PartsPanel
     const { ed } = this;
     const { program, links } = ed.design;
     return this.linkRow(
-      `rbm_${motor}`,
-      `${this.text(`rb_${motor}Motor`)} ${directionArrow(this.lang, true)}`,
+      this.id(`rbm_${motor}`),
+      `${this.text(`rb_${motor}Motor`)} ${this.arrow(true)}`,
       program.outputs.filter(
         ({ type, min = 0, max = 0 }) => type === "bool" || (min >= -100 && max <= 100),
       ),
@@ -234,12 +243,12 @@ export class PartsPanel
   // Words for what the engine and the rules say
 
   override results(): PanelResults {
-    const { values, checked } = this.report;
+    const { values, checked, running } = this.report;
     const { goal, obstacles = [], checkpoints = [] } = this.ed.design.field;
     const value = (key: string) => entryOf(values, key) ?? 0;
     const of = (key: string) => rounded(value(key), 2);
     const lines = [
-      this.text(checked ? "rb_resultRun" : "rb_resultTest", {
+      this.text(checked || running ? "rb_resultRun" : "rb_resultTest", {
         time: of("time"),
         d: of("distance"),
         v: of("max_speed"),

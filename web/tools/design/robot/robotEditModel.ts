@@ -18,7 +18,7 @@ export type PartName = (typeof partNames)[number];
 
 const grid = 0.05; // m
 
-/** What a learner does to a robot beside its program. */
+/** The operations on a robot, apart from those on its program. */
 export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOptions, never> {
   protected override has({ kind }: Selection): boolean {
     return kind === "robot";
@@ -28,7 +28,7 @@ export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOption
   offered<Part extends PartName>(part: Part): readonly RobotParts[Part][] {
     const { chassis, wheels, motors, batteries } = this.options;
     const choices = { chassis, wheels, motors, battery: batteries }[part];
-    // the rules have checked them together with the lesson
+    // the lesson's check has made sure of their type
     return this.allowed(part) ? ((choices ?? []) as RobotParts[Part][]) : [];
   }
 
@@ -61,7 +61,10 @@ export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOption
     return this.model.commit(copy => change(copy.links));
   }
 
-  /** Connects a sensor to an input of the program, which lets go of any other; null connects it to none. */
+  /**
+   * Connects a sensor to an input and disconnects the input's other sensor. With null it has no
+   * input.
+   */
   linkSensor(sensor: string, input: string | null): boolean {
     return this.changeLinks(links => {
       const others = (links.sensors ?? []).filter(

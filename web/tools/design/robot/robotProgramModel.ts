@@ -9,10 +9,10 @@ import type { RobotEdits } from "./robotEditModel.ts";
  * with the whole robot, undone in turn with its other edits and heard by all who listen to it.
  */
 export class RobotProgramModel implements DesignEdits<ProgramDesign, ProgramEditorOptions> {
-  readonly options: ProgramEditorOptions;
+  constructor(private readonly robot: RobotEdits) {}
 
-  constructor(private readonly robot: RobotEdits) {
-    this.options = robot.options.program ?? { operations: [] };
+  get options(): ProgramEditorOptions {
+    return this.robot.options.program ?? { operations: [] };
   }
 
   get design(): Readonly<ProgramDesign> {

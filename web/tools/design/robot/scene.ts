@@ -15,7 +15,7 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
 
 const materials = [
   surface("field", [0.93, 0.93, 0.9], 0, 0.95),

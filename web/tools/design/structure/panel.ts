@@ -1,5 +1,8 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import type { StructureReport } from "../../../../core/src/engines/structures/analysis.ts";
+import type {
+  StructureIssue,
+  StructureReport,
+} from "../../../../core/src/engines/structures/analysis.ts";
 import type {
   StructureDesign,
   StructureLoad,
@@ -8,13 +11,16 @@ import type {
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { answersHidden } from "../../../page/dom.ts";
+import sheet from "../../../styles/structure.css?url";
 import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import type { DesignScene } from "../scenes.ts";
 import { type RefusalWords, rounded } from "../words.ts";
 import { trussScene } from "./scene.ts";
 import { StructureEditModel, type StructureTool } from "./structureEditModel.ts";
@@ -25,6 +31,8 @@ import {
   structureValueLabel,
 } from "./texts.ts";
 import { TrussBoard } from "./trussBoard.ts";
+
+await styleSheet(sheet);
 
 const icons: Readonly<Record<StructureTool | "deformed", IconDrawing>> = {
   node: { d: "M12 8a4 4 0 1 0 0 8a4 4 0 0 0 0-8ZM12 3v2M12 19v2M3 12h2M19 12h2" },
@@ -83,7 +91,8 @@ export class StructurePanel extends KindPanel<
 
   protected override nameOf(kind: string, id: string): string {
     if (kind === "node") return this.nodeName(id);
-    return kind === "member" ? this.barName(id) : "";
+    // the keyboard cursor says "bar" before the name
+    return kind === "member" ? this.barEnds(id) : "";
   }
 
   nodeName(id: string): string {
@@ -97,7 +106,7 @@ export class StructurePanel extends KindPanel<
     return this.text("st_barName", { a: this.nodeName(bar.a), b: this.nodeName(bar.b) });
   }
 
-  /** The bar by its two ends. */
+  /** The names of a bar's two nodes. */
   private barEnds(id: string): string {
     const bar = this.ed.member(id);
     return bar ? `${this.nodeName(bar.a)}–${this.nodeName(bar.b)}` : id;
@@ -131,12 +140,12 @@ export class StructurePanel extends KindPanel<
   override tools(): Tool[] {
     const { ed } = this;
     const tool = (id: string, name: StructureTool, hint: string): ToolChoice => ({
-      ...{ id, tool: name, icon: icons[name], label: `st_${name}`, hint },
+      ...{ id: this.id(id), tool: name, icon: icons[name], label: `st_${name}`, hint },
       offered: ed.offers(name),
     });
     return [
       ...this.toolChoices([
-        { id: "sSelect", tool: "select", icon: "select", label: "st_select" },
+        { id: this.id("sSelect"), tool: "select", icon: "select", label: "st_select" },
         tool("sNode", "node", "st_tapNode"),
         tool("sBar", "bar", "st_bar_tapNode"),
         tool("sSupport", "support", "st_tapSupport"),
@@ -147,7 +156,7 @@ export class StructurePanel extends KindPanel<
     ];
   }
 
-  /** What the selected bar is made of, or else the next ones. */
+  /** Material and cross-section of the selected bar, or of new bars when none is selected. */
   private barTools(): Tool[] {
     const { ed } = this;
     const bar = ed.selected?.kind === "member" ? ed.member(ed.selected.id) : undefined;
@@ -164,7 +173,7 @@ export class StructurePanel extends KindPanel<
       ...(forMaterial
         ? [
             {
-              id: "sMaterial",
+              id: this.id("sMaterial"),
               label: this.text("st_materialAria"),
               short: this.materialName(material),
               ...forMaterial,
@@ -175,7 +184,7 @@ export class StructurePanel extends KindPanel<
       ...(forArea
         ? [
             {
-              id: "sArea",
+              id: this.id("sArea"),
               label: this.text("st_areaAria"),
               short: this.text("st_areaShort", { a: rounded(area) }),
               ...forArea,
@@ -186,7 +195,7 @@ export class StructurePanel extends KindPanel<
     ];
   }
 
-  /** The choice also holds for the bars to come. */
+  /** Also sets the material of new bars. */
   private setMaterial(material: string): void {
     this.ed.material = material;
     this.changeBar({ material });
@@ -209,7 +218,7 @@ export class StructurePanel extends KindPanel<
     if (!checked || !state || state.deformationScale <= 0) return [];
     return [
       {
-        id: "sDeformed",
+        id: this.id("sDeformed"),
         icon: icons.deformed,
         label: this.text("st_deformed"),
         display: true,
@@ -232,7 +241,7 @@ export class StructurePanel extends KindPanel<
     return selected.kind === "node" ? this.nodeCard(selected.id) : this.barCard(selected.id);
   }
 
-  /** The forces are known and asked for. */
+  /** Whether the learner has run this design and it has a result. */
   private get solved(): boolean {
     return this.report.checked && this.report.state !== null;
   }
@@ -272,8 +281,10 @@ export class StructurePanel extends KindPanel<
       }
       ${
         this.solved
-          ? html`${cardNote(this.text("st_moved", { d: mm("displacement"), dx: mm("dx"), dy: mm("dy") }))}
-            ${support ? cardNote(this.text("st_reaction", { rx: newtons("reaction_x"), ry: newtons("reaction_y") })) : nothing}`
+          ? html`<div class="answer">
+              ${cardNote(this.text("st_moved", { d: mm("displacement"), dx: mm("dx"), dy: mm("dy") }))}
+              ${support ? cardNote(this.text("st_reaction", { rx: newtons("reaction_x"), ry: newtons("reaction_y") })) : nothing}
+            </div>`
           : nothing
       }`;
   }
@@ -308,7 +319,7 @@ export class StructurePanel extends KindPanel<
     return html`${
       ed.allowed("area") && ed.areas.length > 1
         ? choiceRow({
-            id: "stArea",
+            id: this.id("stArea"),
             label: this.text("st_areaAria"),
             choices: ed.areas.map(value => ({ value, label: rounded(value) })),
             chosen: ed.areas.findIndex(area => sameNumber(area, bar.area)),
@@ -318,7 +329,7 @@ export class StructurePanel extends KindPanel<
     }${
       ed.allowed("material") && ed.materials.length > 1
         ? choiceRow({
-            id: "stMaterial",
+            id: this.id("stMaterial"),
             label: this.text("st_materialAria"),
             choices: ed.materials.map(value => ({ value, label: this.materialName(value) })),
             chosen: ed.materials.indexOf(bar.material),
@@ -336,6 +347,9 @@ export class StructurePanel extends KindPanel<
         ? this.text("st_forceZero")
         : this.text(force > 0 ? "st_tension" : "st_compression", { f });
     const utilization = this.value(`utilization:${id}`);
+    const buckles = this.report.state?.issues.find(
+      ({ code, member }) => code === "buckling" && member === id,
+    );
     return html`<div class="answer">
       ${cardNote(carried)}
       ${cardNote(
@@ -343,8 +357,9 @@ export class StructurePanel extends KindPanel<
           s: rounded(Math.abs(this.value(`stress:${id}`)), 2),
           u: rounded(utilization * 100, 1),
         }),
-        utilization > 1 ? "bad" : undefined,
+        utilization > 1 && !buckles ? "bad" : undefined,
       )}
+      ${buckles ? cardNote(this.issueText(buckles), "bad") : nothing}
       ${cardNote(
         this.text("st_stretch", {
           e: rounded(this.value(`elongation:${id}`), 4),
@@ -352,6 +367,13 @@ export class StructurePanel extends KindPanel<
         }),
       )}
     </div>`;
+  }
+
+  /** Says how a bar fails. */
+  private issueText({ code, member, value, limit }: StructureIssue): string {
+    const shown = (x: number) => (code === "yield" ? rounded(x, 2) : this.force(x));
+    const vars = { bar: this.barEnds(member), value: shown(value), limit: shown(limit) };
+    return this.text(`sti_${code}`, vars);
   }
 
   override results(): PanelResults {
@@ -384,11 +406,7 @@ export class StructurePanel extends KindPanel<
     if (state.deformationScale > 0) {
       lines.push(this.text("st_scale", { k: rounded(state.deformationScale) }));
     }
-    const issues = state.issues.map(({ code, member, value, limit }) => {
-      const shown = (x: number) => (code === "yield" ? rounded(x, 2) : this.force(x));
-      const vars = { bar: this.barEnds(member), value: shown(value), limit: shown(limit) };
-      return { text: this.text(`sti_${code}`, vars), error: true };
-    });
+    const issues = state.issues.map(issue => ({ text: this.issueText(issue), error: true }));
     if (issues.length === 0) issues.push({ text: this.text("sti_none"), error: false });
     return { lines, issues: [...issues, model] };
   }
@@ -408,7 +426,8 @@ export class StructurePanel extends KindPanel<
 
   override scene(design: StructureDesign, low: boolean): DesignScene {
     const { state, checked } = this.report;
-    return trussScene(design, low, state && checked && this.showDeformed ? { state } : null);
+    const shown = state && checked && this.showDeformed && !answersHidden();
+    return trussScene(design, low, shown ? { state } : null);
   }
 
   override keydown(event: KeyboardEvent): boolean {

@@ -16,7 +16,7 @@ import {
   solid,
   surface,
   toDegrees,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -57,7 +57,7 @@ export function trussScene(
   );
   const span = Math.max(x1 - x0, y1 - y0, 1);
   const scale = span > widest ? widest / span : 1;
-  // what marks a node stays visible on a long bridge
+  // nodes are drawn large enough to be seen on a long bridge
   const size = Math.max(scale, 0.4);
   const place = ([x, y]: Point): [number, number, number] => [
     (x - (x0 + x1) / 2) * scale,
@@ -75,10 +75,13 @@ export function trussScene(
     }),
   );
 
-  // a truss that sags must not end up in the ground
+  // lifts the truss so that its deformed shape stays above the ground
   const ground = Math.min(0.2, ...[...drawn.values()].map(point => place(point)[1] - 0.15));
 
-  /** A bar between two points of the design; its thickness and what it stands out by are scene metres. */
+  /**
+   * A bar between two points of the design; its thickness and its distance from the wall are in
+   * scene metres.
+   */
   const bar = (
     id: string,
     material: string,
@@ -138,7 +141,7 @@ export function trussScene(
     return parts;
   });
 
-  // beside short bars, as of a bicycle, a load's arrow would hide what it loads
+  // the arrow is no longer than the bars: it would hide a small truss, such as a bicycle
   const longest = Math.max(
     ...members.map(({ a, b }) => {
       const [from, to] = [designed.get(a), designed.get(b)];

@@ -1,9 +1,10 @@
-import type {
-  StructureDesign,
-  StructureLoad,
-  StructureMember,
-  StructureNode,
-  SupportType,
+import {
+  type StructureDesign,
+  type StructureLoad,
+  type StructureMember,
+  type StructureNode,
+  type SupportType,
+  structureLimits,
 } from "../../../../core/src/engines/structures/document.ts";
 import type {
   StructureEditorOptions,
@@ -27,21 +28,20 @@ const toolOperations: Readonly<Record<StructureTool, StructureOperation>> = {
 const sameLoad = (a: OfferedLoad, b: OfferedLoad) =>
   sameNumber(a.fx, b.fx) && sameNumber(a.fy, b.fy);
 
-/** What a learner does to a truss. Places are in metres with y up. */
+/** The operations on a truss. Places are in metres with y up. */
 export class StructureEditModel extends KindEditModel<
   StructureDesign,
   StructureEditorOptions,
   StructureTool
 > {
-  /** What new bars are made of. */
-  material: string;
+  private chosenMaterial: string;
   /** The cross-section of new bars in mm². */
   area: number;
   private barFrom: string | null = null;
 
   constructor(model: DesignModel<StructureDesign, StructureEditorOptions>) {
     super(model);
-    this.material = this.materials[0] ?? "";
+    this.chosenMaterial = this.materials[0] ?? "";
     this.area = this.options.areas?.[0] ?? model.start.members[0]?.area ?? 100;
   }
 
@@ -60,6 +60,16 @@ export class StructureEditModel extends KindEditModel<
   /** The materials that bars may have. */
   get materials(): readonly string[] {
     return this.options.materials ?? this.model.start.materials.map(({ id }) => id);
+  }
+
+  /** The material of new bars. */
+  get material(): string {
+    const { materials, chosenMaterial } = this;
+    return materials.includes(chosenMaterial) ? chosenMaterial : (materials[0] ?? "");
+  }
+
+  set material(material: string) {
+    this.chosenMaterial = material;
   }
 
   /** The cross-sections that bars may have. */
@@ -103,7 +113,7 @@ export class StructureEditModel extends KindEditModel<
     return super.canRemove && !(selected?.kind === "node" && this.isFixed(selected.id));
   }
 
-  /** The place on the grid that is meant by a point; one just beside the building area is in it. */
+  /** Rounds a point to the grid. A point just outside the building area is moved into it. */
   private snap(x: number, y: number): [x: number, y: number] {
     const { grid } = this;
     const [x0, y0, x1, y1] = this.options.area ?? [
@@ -126,6 +136,14 @@ export class StructureEditModel extends KindEditModel<
     );
   }
 
+  private nodesFit(): boolean {
+    return this.hasRoom("nodes", this.design.nodes, structureLimits.nodes);
+  }
+
+  private barsFit(): boolean {
+    return this.hasRoom("members", this.design.members, structureLimits.members);
+  }
+
   private newNodeId(): string {
     return this.nextId("n", this.design.nodes, this.model.start.nodes);
   }
@@ -143,6 +161,7 @@ export class StructureEditModel extends KindEditModel<
       this.refuse("node ids must be unique");
       return null;
     }
+    if (!this.nodesFit()) return null;
     const id = this.newNodeId();
     const kept = this.model.commit(copy => {
       copy.nodes.push({ id, x: nodeX, y: nodeY });
@@ -162,6 +181,7 @@ export class StructureEditModel extends KindEditModel<
   }
 
   join(from: string, to: string): boolean {
+    if (!this.barsFit()) return false;
     const member = this.newMember(from, to);
     const kept = this.model.commit(copy => {
       copy.members.push(member);
@@ -170,12 +190,16 @@ export class StructureEditModel extends KindEditModel<
     return kept;
   }
 
-  /** A bar to a new node, from which the next one goes; where a node stands already, to that one. */
+  /**
+   * Adds a bar to a new node, or to the node that is already there. The next bar begins at a new
+   * node.
+   */
   barToPoint(from: string, x: number, y: number): boolean {
     const [nodeX, nodeY] = this.snap(x, y);
     const there = this.nodeAt(nodeX, nodeY);
     if (there) return there.id !== from && this.join(from, there.id);
     if (!this.allowed("add_node")) return this.refuse("adding nodes is not part of this task");
+    if (!this.nodesFit() || !this.barsFit()) return false;
     const id = this.newNodeId();
     const member = this.newMember(from, id);
     const kept = this.model.commit(copy => {
@@ -201,7 +225,7 @@ export class StructureEditModel extends KindEditModel<
     });
   }
 
-  /** Puts the next support that the lesson offers under the node, after the last one none. */
+  /** Changes to the next support that the lesson offers; after the last one there is none. */
   cycleSupport(node: string): boolean {
     const types = [undefined, ...(this.options.supportTypes ?? [])];
     return this.setSupport(node, nextIn(types, this.supportOf(node)));
@@ -209,13 +233,13 @@ export class StructureEditModel extends KindEditModel<
 
   setLoad(node: string, load: OfferedLoad | undefined): boolean {
     return this.model.commit(copy => {
-      // a load of no newtons does nothing, and the task may not offer it
+      // drops loads of 0 N too: they do nothing, and the task's rules may refuse them
       copy.loads = copy.loads.filter(({ node: at, fx, fy }) => at !== node && (fx || fy));
       if (load) copy.loads.push({ node, fx: load.fx, fy: load.fy });
     });
   }
 
-  /** Hangs the next load that the lesson offers on the node, after the last one none. */
+  /** Changes to the next load that the lesson offers; after the last one there is none. */
   cycleLoad(node: string): boolean {
     const offered = this.options.loads ?? [];
     const present = this.loadOf(node);
@@ -247,7 +271,7 @@ export class StructureEditModel extends KindEditModel<
     return true;
   }
 
-  /** A node never comes to stand on another: together they would look joined. */
+  /** A node can't be moved onto another: they would look joined without being so. */
   dragMove(id: string, x: number, y: number): void {
     const present = this.node(id);
     const [nodeX, nodeY] = this.snap(x, y);

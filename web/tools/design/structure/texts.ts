@@ -22,14 +22,14 @@ export function structureEngineError(
   return labText(lang, "st_mechanism", { node, dir });
 }
 
-/** The size of a force; its direction is told in words. */
+/** The size of a force without its sign. */
 export function formatForce(newtons: number, lang: string): string {
   const [n, kn] = primaryLanguage(lang) === "ru" ? ["Н", "кН"] : ["N", "kN"];
   const size = Math.abs(newtons);
   return size >= 1000 ? `${rounded(size / 1000, 2)} ${kn}` : `${rounded(size, 1)} ${n}`;
 }
 
-/** The engine says no more than that a structure is a thousand times as strong as it must be. */
+/** The engine reports at most a factor of 1000. */
 export function formatSafetyFactor(factor: number): string {
   return factor >= 1000 ? `≥ ${formatPlainNumber(1000)}` : rounded(factor, 2);
 }

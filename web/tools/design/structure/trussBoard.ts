@@ -7,12 +7,15 @@ import type {
 } from "../../../../core/src/engines/structures/document.ts";
 import { readInstability } from "../../../../core/src/engines/structures/instability.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
 import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
+import { LabelRoom } from "../labelRoom.ts";
 import { LineBoard } from "../lineBoard.ts";
+import { sideOfLines } from "../neighbours.ts";
 import type { StructureEditModel } from "./structureEditModel.ts";
 
 type Point = readonly [x: number, y: number];
@@ -54,22 +57,25 @@ const reach = { touch: 26, other: 12 }; // px around a node
 const barReach = 22; // px across a bar
 const signSize = 17; // px, of a support
 const noForce = 1e-6; // N
+const breakSize = 8; // px, the radius of the mark on a broken bar
 const letter = 8; // px, on average
 const lowBoard = 220; // px
 const narrowBoard = 420; // px
-/** What a force does to its bar, for those who can't go by the colour. */
+/** Signs for pull and push, for learners who can't tell the colours. */
 const forceSigns = { tension: "↔ ", compression: "→← ", idle: "" };
 
-/** The drawing of a truss as engineers make it, on which it is built. Its y axis points down. */
+/** The drawing on which a truss is built. Its y axis points down. */
 export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   private readonly words: TrussWords;
-  /** The length of a force's arrow in px; a low board has no room for long ones. */
+  /** The length of force arrows in px. On a low board they are shorter. */
   private arrow = 46;
-  /** Texts stand beside their arrows, where a board has no height for them. */
+  /** The board is too low for texts above and below the arrows. */
   private low = false;
   private narrow = false;
-  /** The pixels at the lower edge that something stands over. */
+  /** The pixels at the lower edge that buttons cover. */
   private covered = 0;
+  /** The curves of the buckled bars, by bar id. */
+  private bows: ReadonlyMap<string, Bow> = new Map();
 
   constructor(container: HTMLElement, ed: StructureEditModel, words: TrussWords, idPrefix: string) {
     const options = {
@@ -99,7 +105,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     this.frame(boundsOf(this.ed), { top, side: Math.max(36, aside), bottom });
   }
 
-  /** The pixels over and beside the truss into which its loads' arrows reach, as far as can be told yet. */
+  /** Estimates the pixels above and beside the truss that the loads' arrows need. */
   private roomForLoads(height: number): [above: number, aside: number] {
     const { design } = this.ed;
     const [x0, y0, x1, y1] = boundsOf(this.ed);
@@ -154,8 +160,8 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   }
 
   /**
-   * The bar whose middle a pointer touches. Every place of a short one is also near a node, from
-   * which it couldn't be told otherwise.
+   * Returns the bar whose middle is touched. Without this a short bar couldn't be selected, because all of
+   * it is near a node.
    */
   private middleAt({ clientX, clientY }: BoardEvent): StructureMember | undefined {
     const { design } = this.ed;
@@ -245,7 +251,8 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const from = ed.pendingNode;
     if (node !== null) {
       const result = words.attempt(() => ed.tapNodeForBar(node));
-      if (result !== "refused") words.say(`st_bar_${result}`);
+      if (result === "first" && !ed.allowed("add_node")) words.say("st_bar_first_only");
+      else if (result !== "refused") words.say(`st_bar_${result}`);
     } else if (from === null) {
       words.say("st_bar_tapNode");
     } else if (words.attempt(() => ed.barToPoint(from, x, y))) {
@@ -261,9 +268,9 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
 
   // Drawing
 
-  /** The solved truss; the learner sees it once it has been asked for. */
+  /** The solved truss, once the learner has pressed Start or Check. */
   private get solved(): StructureReport | null {
-    return this.report.checked ? this.report.state : null;
+    return this.report.checked && !answersHidden() ? this.report.state : null;
   }
 
   protected override draw(): void {
@@ -271,6 +278,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const { nodes, members, supports } = ed.design;
     const at = this.places();
     const state = this.solved;
+    this.bows = state ? bowsOf(state, members, at) : new Map();
     const arrows = this.layOutArrows(at, state);
     const deformed = state && this.words.showDeformed ? state : null;
     const scale =
@@ -327,25 +335,38 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const solved = entryOf(state?.members, id);
     const failed = (solved?.utilization ?? 0) > 1;
     const width = this.thickness(area) * (failed ? 1.4 : 1);
-    // a bar that was pushed too hard has bent aside, one that was pulled too hard is torn
-    const bent = state !== null && isBent(state, id);
-    const turn = bent ? `Q${bowPoint(a, b).join(" ")} ` : "L";
-    const torn = failed && !bent ? `${this.px(9)} ${this.px(5)}` : nothing;
+    // a buckled bar is drawn as a curve, a torn one dashed
+    const bow = this.bows.get(id);
+    const [x, y] = bow?.middle ?? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const path = `M${a.join(" ")}${bow ? `Q${bow.turn.join(" ")} ` : "L"}${b.join(" ")}`;
+    const torn = failed && !bow ? `${this.px(9)} ${this.px(5)}` : nothing;
     const cls = ["bar", solved && forceClass(solved.force), failed && "failed"].filter(Boolean);
+    const hitWidth = Math.max(width, this.px(barReach));
     return svg`
       ${
         this.ed.isSelected("member", id)
-          ? svg`<line class="halo" x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
-              stroke-width=${width + this.px(10)} />`
+          ? svg`<path class="halo" d=${path} stroke-width=${width + this.px(10)} />`
           : nothing
       }
-      <path class=${cls.join(" ")} data-member=${id} d="M${a.join(" ")}${turn}${b.join(" ")}" stroke-dasharray=${torn}
+      <path class=${cls.join(" ")} data-member=${id} d=${path} stroke-dasharray=${torn}
         stroke=${solved ? nothing : this.materialColor(material)} stroke-width=${width} />
+      ${
+        failed
+          ? svg`<g class="broken" transform="translate(${x} ${y}) scale(${this.px(1)})">
+              <circle r=${breakSize} /><path d="M-3.5 -3.5L3.5 3.5M3.5 -3.5L-3.5 3.5" />
+            </g>`
+          : nothing
+      }
       <line class="hit" data-kind="member" data-id=${id} x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]}
-        stroke-width=${Math.max(width, this.px(barReach))} />`;
+        stroke-width=${hitWidth} />
+      ${
+        bow
+          ? svg`<path class="hit" data-kind="member" data-id=${id} d=${path} stroke-width=${hitWidth} />`
+          : nothing
+      }`;
   }
 
-  /** Thicker bars look thicker, but never so thick or thin that they can't be told from their forces. */
+  /** The drawn width follows the cross-section, within limits that keep the colours visible. */
   private thickness(area: number): number {
     const drawn = 0.02 + Math.sqrt(area) / 300;
     return Math.min(Math.max(drawn, this.px(3)), this.px(4 + Math.sqrt(area) / 7));
@@ -357,20 +378,21 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return `rgb(${r},${g},${b})`;
   }
 
-  /** Each force beside its bar, where it covers no other; one without room is told by its card. */
+  /** The forces beside their bars. One without room is left out; the bar's card has it. */
   private drawForces(
     members: readonly StructureMember[],
     at: ReadonlyMap<string, Point>,
     state: StructureReport,
     taken: readonly Box[],
   ) {
-    const placed = [...taken];
-    const frame = this.seen;
-    const bent = members.filter(({ id }) => isBent(state, id));
-    const bars = [
-      ...this.trussBoxes(at),
-      ...bent.flatMap(({ a, b }) => alongBow(at.get(a), at.get(b), this.px(6))),
-    ];
+    const { seen, bows } = this;
+    const broken = members.flatMap(({ id, a, b }) => {
+      const [from, to] = [at.get(a), at.get(b)];
+      if (!from || !to || (entryOf(state.members, id)?.utilization ?? 0) <= 1) return [];
+      const middle = bows.get(id)?.middle ?? [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
+      return [boxAround(middle as Point, this.px(breakSize), this.px(breakSize))];
+    });
+    const room = new LabelRoom(seen, this.trussBoxes(at), [...taken, ...broken]);
     return members.map(({ id, a: from, b: to, area }) => {
       const [a, b] = [at.get(from), at.get(to)];
       const solved = entryOf(state.members, id);
@@ -379,22 +401,22 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
       if (length < this.px(58)) return nothing;
       const kind = forceClass(solved.force);
       const text = forceSigns[kind] + this.words.force(solved.force);
-      const [width, height] = [this.px(letter * text.length), this.px(14)];
+      const [width, height] = [this.px(letter * text.length + 6), this.px(14)];
       const [nx, ny] = [(b[1] - a[1]) / length, (a[0] - b[0]) / length];
-      // so far from the bar that the text's box just clears it
+      // the distance at which the text's box just misses the bar
       const off =
-        (Math.abs(nx) * width + Math.abs(ny) * height) / 2 + this.thickness(area) / 2 + this.px(2);
-      // a text at the edge may come a little nearer to its bar, so as not to be cut off
+        (Math.abs(nx) * width + Math.abs(ny) * height) / 2 + this.thickness(area) / 2 + this.px(4);
+      // moves a text at the edge a little towards its bar, so that it isn't cut off
       const inside = (x: number) => {
-        const [low, high] = [frame.x0 + width / 2, frame.x1 - width / 2];
+        const [low, high] = [seen.x0 + width / 2, seen.x1 - width / 2];
         const held = Math.min(Math.max(x, low), high);
         return Math.abs(held - x) < this.px(14) ? held : x;
       };
-      const [bowX, bowY] = isBent(state, id) ? bowPoint(a, b) : a;
-      const aside = ((bowX - a[0]) * nx + (bowY - a[1]) * ny) / 2;
-      // on the other side of a bent bar the text would seem to be another's
-      const sides = aside !== 0 ? [Math.sign(aside)] : ny < 0 ? [1, -1] : [-1, 1];
-      const places = [0.5, 0.36, 0.64].flatMap(share =>
+      const [bowX, bowY] = bows.get(id)?.middle ?? a;
+      const aside = (bowX - a[0]) * nx + (bowY - a[1]) * ny;
+      // inside the curve the text would seem to belong to another bar
+      const sides = bows.has(id) ? [Math.sign(aside)] : ny < 0 ? [1, -1] : [-1, 1];
+      const places = [0.5, 0.36, 0.64, 0.24, 0.76].flatMap(share =>
         sides.map((side): Point => {
           const away = off * side + aside * 1.1;
           return [
@@ -403,13 +425,9 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
           ];
         }),
       );
-      const boxes = places.map(place => boxAround(place, width / 2, height / 2));
-      const best = chooseLabelBox(boxes, [...placed, ...placed, ...bars], frame);
-      const [place, box] = [places[best], boxes[best]];
-      const size = width * height;
-      if (!place || !box || placed.some(other => overlap(box, other) > 0.1 * size)) return nothing;
-      if (bars.reduce((sum, bar) => sum + overlap(box, bar), 0) > 0.4 * size) return nothing;
-      placed.push(box);
+      const readable = places.filter(([x]) => x - width / 2 >= seen.x0 && x + width / 2 <= seen.x1);
+      const place = room.find(readable, width + this.px(4), height + this.px(2), 0.04);
+      if (!place) return nothing;
       return svg`<text class="force-label answer ${kind}" x=${place[0]} y=${place[1] + this.px(4.5)}
         text-anchor="middle" font-size=${this.px(13)}>${text}</text>`;
     });
@@ -435,15 +453,15 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     });
   }
 
-  /** The part of the board that is seen; something may stand over its lower edge. */
+  /** The visible part of the board, without what buttons cover. */
   private get seen(): Box {
     const { x: x0, y: y0, w, h } = this.vb;
     return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
   }
 
   /**
-   * How much the deformed shape exaggerates, in the upper left corner or else where there is room;
-   * in two lines on a narrow board.
+   * Finds room for the scale of the deformed shape, in the upper left corner if possible. On a narrow
+   * board it has two lines, unless only one has room.
    */
   private scaleText(
     { deformationScale }: StructureReport,
@@ -451,7 +469,16 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   ): { lines: string[]; box: Box } | null {
     if (!(deformationScale > 0)) return null;
     const text = this.words.scaleLabel(deformationScale);
-    const lines = this.narrow ? wrapText(text, Math.ceil(text.length / 2) + 2) : [text];
+    const broken = wrapText(text, Math.ceil(text.length / 2) + 2);
+    const ways = (this.narrow ? [broken, [text]] : [[text]]).map(lines => ({
+      lines,
+      box: this.roomForScale(lines, taken),
+    }));
+    const clear = ways.find(({ box }) => taken.every(other => overlap(box, other) === 0));
+    return clear ?? ways[0] ?? null;
+  }
+
+  private roomForScale(lines: readonly string[], taken: readonly Box[]): Box {
     const longest = Math.max(...lines.map(line => line.length));
     const { seen } = this;
     const [width, height] = [this.px(letter * longest), this.px(15 * lines.length)];
@@ -465,14 +492,13 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         return { x0, y0, x1: x0 + width, y1: y0 + height };
       }),
     );
-    const box = places[chooseLabelBox(places, taken, seen)]!;
-    return { lines, box };
+    return places[chooseLabelBox(places, taken, seen)]!;
   }
 
   private drawScale({ lines, box: { x0, y0 } }: { lines: readonly string[]; box: Box }) {
     return svg`<text class="scale-label" font-size=${this.px(13)}>${lines.map(
       (line, i) =>
-        svg`<tspan x=${x0} y=${y0 + this.px(12 + 15 * i)}>${line}${i < lines.length - 1 ? " " : ""}</tspan>`,
+        svg`<tspan class="text-line" x=${x0} y=${y0 + this.px(12 + 15 * i)}>${line}${i < lines.length - 1 ? " " : ""}</tspan>`,
     )}</text>`;
   }
 
@@ -480,7 +506,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const o = this.px(signSize);
     const wheel = 0.17 * o;
     const ground = type === "pin" ? 1 : 1 + (2.1 * wheel) / o;
-    // a guide is the same sign, turned to a wall beside the truss
+    // a guide has the roller's sign, turned towards a wall
     const turn = type === "guide" ? this.wallSide(node) * 90 : 0;
     const hatches = [-0.8, -0.4, 0, 0.4, 0.8].map(
       at => svg`<line x1=${at * o + 0.12 * o} y1=${ground * o} x2=${at * o - 0.12 * o}
@@ -503,16 +529,11 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
 
   /** 1 for a wall at the node's left, -1 for one at its right, where fewer bars are. */
   private wallSide(id: string): 1 | -1 {
-    const { ed } = this;
-    const here = ed.node(id)?.x ?? 0;
-    const leaning = ed.design.members.reduce((sum, { a, b }) => {
-      const other = a === id ? ed.node(b) : b === id ? ed.node(a) : undefined;
-      return other ? sum + Math.sign(other.x - here) : sum;
-    }, 0);
-    return leaning < 0 ? -1 : 1;
+    const { nodes, members } = this.ed.design;
+    return sideOfLines(id, nodes, members) < 0 ? -1 : 1;
   }
 
-  /** A force pushes on its node from before it, unless a bar stands there and none beyond. */
+  /** Which side of the node the arrow is drawn on: before it, unless only that side has a bar. */
   private freeSide(
     node: string,
     [fx, fy]: Point,
@@ -543,12 +564,12 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
       const place = at.get(node);
       if (!place || Math.hypot(fx, fy) < 1e-9) return [];
       const force: Point = [fx, -fy];
-      // a load on a support leaves the room beyond it to the reaction
+      // at a support, the other side is for the reaction's arrow
       const held = kind === "load" && this.ed.supportOf(node) !== undefined;
       const side = held ? "before" : this.freeSide(node, force, at);
       return [this.layOutShaft(kind, place, force, side)];
     });
-    // a text must also keep clear of the arrows that come after its own
+    // texts must avoid all arrows, also those that are named later
     const taken = [...this.trussBoxes(at), ...shafts.flatMap(({ boxes }) => boxes)];
     return shafts.map(shaft => {
       const arrow = this.nameArrow(shaft, taken);
@@ -561,7 +582,9 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   private trussBoxes(at: ReadonlyMap<string, Point>): Box[] {
     const bars = this.ed.design.members;
     return [
-      ...bars.flatMap(({ a, b }) => alongBar(at.get(a), at.get(b), this.px(4))),
+      ...bars.flatMap(({ id, a, b }) =>
+        alongBar(at.get(a), at.get(b), this.px(4), this.bows.get(id)?.turn),
+      ),
       ...[...at.values()].map(([x, y]) => boxAround([x, y], this.px(8), this.px(8))),
     ];
   }
@@ -576,7 +599,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const [ux, uy] = [force[0] / size, force[1] / size];
     const length = this.px(this.arrow);
     const gap = this.px(kind === "reaction" ? signSize * 1.55 : 8);
-    // where the tip is, measured along the force
+    // the tip's distance from the node along the force
     const tip = side === "beyond" ? gap + length : -gap;
     const along = (way: number, aside = 0): Point => [
       place[0] + ux * (tip - way) - uy * aside,
@@ -622,7 +645,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return {
       ...shaft,
       ...{ label: spots[best]!, box },
-      // the card of the node tells of a reaction without room; a load is what the task is about
+      // a reaction without room is left out, since the node's card has it; a load is always shown
       text: hidden && kind === "reaction" && this.scale < 45 ? "" : text,
     };
   }
@@ -642,7 +665,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return node && [node.x, -node.y];
   }
 
-  /** Marks the node at which the truss gives way, with the directions in which it can move. */
+  /** Marks the node that can move, with arrows for its directions. */
   private drawLooseNode(at: ReadonlyMap<string, Point>) {
     const loose = readInstability(this.report.error?.message ?? "");
     const place = loose && at.get(loose.node);
@@ -671,7 +694,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return super.pointOf(target);
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const { root } = this;
     const bars = [...root.querySelectorAll<SVGElement>(".bar")].map(bar => {
@@ -688,7 +711,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   }
 }
 
-/** What there is to see, in board units: the nodes, and where new ones may go. */
+/** The bounds of the nodes and the building area, in board units. */
 function boundsOf({
   design,
   options,
@@ -707,32 +730,55 @@ function boundsOf({
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
-const isBent = ({ issues }: StructureReport, id: string) =>
-  issues.some(({ code, member }) => code === "buckling" && member === id);
-
-/** The control point of a bar that has bent, to the right or upwards. */
-function bowPoint(a: Point, b: Point): Point {
-  const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
-  const side = (Math.abs(dx) > Math.abs(dy) ? -dx : -dy) > 0 ? 0.24 : -0.24;
-  return [(a[0] + b[0]) / 2 - dy * side, (a[1] + b[1]) / 2 + dx * side];
+/** How a bar has bent: the control point of its curve, and the middle of the curve. */
+interface Bow {
+  turn: Point;
+  middle: Point;
 }
 
-/** Small boxes that stand for a bar where labels look for room. */
-function alongBar(a: Point | undefined, b: Point | undefined, size: number): Box[] {
-  if (!a || !b) return [];
-  return [0.2, 0.35, 0.5, 0.65, 0.8].map(share => {
-    const [x, y] = [a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share];
-    return { x0: x - size, y0: y - size, x1: x + size, y1: y + size };
-  });
+/** All bars bend away from the middle of the truss. */
+function bowsOf(
+  { issues }: StructureReport,
+  members: readonly StructureMember[],
+  at: ReadonlyMap<string, Point>,
+): Map<string, Bow> {
+  const nodes = [...at.values()];
+  const mean = (i: 0 | 1) => nodes.reduce((sum, place) => sum + place[i], 0) / nodes.length;
+  const [centreX, centreY] = [mean(0), mean(1)];
+  const bows = new Map<string, Bow>();
+  for (const { code, member: id } of issues) {
+    const member = members.find(one => one.id === id);
+    const [a, b] = [at.get(member?.a ?? ""), at.get(member?.b ?? "")];
+    if (code !== "buckling" || !a || !b) continue;
+    const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
+    const [x, y] = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const outward = (y - centreY) * dx - (x - centreX) * dy;
+    // a bar through the middle of the truss bends to the right or upwards
+    const throughMiddle = Math.abs(outward) < 1e-6 * (dx * dx + dy * dy);
+    const side = throughMiddle ? (Math.abs(dx) > Math.abs(dy) ? -dx : -dy) : outward;
+    const bend = 0.12 * Math.sign(side);
+    bows.set(id, {
+      turn: [x - 2 * bend * dy, y + 2 * bend * dx],
+      middle: [x - bend * dy, y + bend * dx],
+    });
+  }
+  return bows;
 }
 
-/** The same for the middle part of a bent bar. */
-function alongBow(a: Point | undefined, b: Point | undefined, size: number): Box[] {
+/**
+ * Small boxes that stand for a bar, or with `turn` for its curve, where labels look for room. The ends
+ * belong to the nodes.
+ */
+function alongBar(a: Point | undefined, b: Point | undefined, size: number, turn?: Point): Box[] {
   if (!a || !b) return [];
-  const turn = bowPoint(a, b);
-  return [0.3, 0.4, 0.5, 0.6, 0.7].map(t => {
-    const at = (i: 0 | 1) => (1 - t) * (1 - t) * a[i] + 2 * t * (1 - t) * turn[i] + t * t * b[i];
-    return boxAround([at(0), at(1)], size, size);
+  const [midX, midY] = turn ?? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+  const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+  const count = Math.min(Math.max(Math.ceil(length / (2 * size)), 5), 60);
+  return Array.from({ length: count }, (_, i) => {
+    const t = 0.1 + (0.8 * i) / (count - 1);
+    const on = (from: number, middle: number, to: number) =>
+      (1 - t) * (1 - t) * from + 2 * t * (1 - t) * middle + t * t * to;
+    return boxAround([on(a[0], midX, b[0]), on(a[1], midY, b[1])], size, size);
   });
 }
 

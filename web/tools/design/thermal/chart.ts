@@ -1,20 +1,20 @@
 import { nothing, render } from "lit-html";
-import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
-import type { DesignReport } from "../../../../core/src/protocol/messages.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { type ChartPoint, thinSeries } from "../../charts/axes.ts";
 import { lineChart } from "../../charts/lineChart.ts";
+import type { RunChart } from "../../charts/runChart.ts";
 import { type ThermalNamer, temperatureText, thermalObjectNamer } from "./texts.ts";
 
-/** The temperatures of a run so far; a long run gets coarser, never shorter. */
+/** The temperatures of a run so far. A long run keeps fewer samples, spread over its whole time. */
 export class TemperatureTrace {
-  /** Seconds of the newest sample; -1 before the first. */
+  /** The time of the newest sample in seconds; -1 without samples. */
   time = -1;
   private readonly lines = new Map<string, ChartPoint[]>();
 
@@ -23,7 +23,7 @@ export class TemperatureTrace {
     this.time = -1;
   }
 
-  /** Takes the temperatures of these bodies, the latest for each moment; an earlier one is a new run. */
+  /** Adds the temperatures of these bodies. A time before the newest sample begins a new run. */
   add({ time, temperatures }: Pick<ThermalReport, "time" | "temperatures">, ids: string[]): void {
     if (time < this.time) this.clear();
     this.time = time;
@@ -53,7 +53,9 @@ export interface ChartBody {
   label: string;
 }
 
-/** The bodies whose temperatures are followed: those with a thermometer, else all that can change. */
+/**
+ * Returns the bodies to chart: those with a thermometer, or else all without a fixed temperature.
+ */
 export function thermalChartBodies(design: ThermalDesign, name: ThermalNamer): ChartBody[] {
   const { bodies, sensors = [] } = design;
   const ids = sensors.length
@@ -62,7 +64,7 @@ export function thermalChartBodies(design: ThermalDesign, name: ThermalNamer): C
   return Array.from(ids, id => ({ id, label: name("body", id) }));
 }
 
-/** The seconds after which the experiment ends by itself, where that is a plain number. */
+/** Returns the experiment's time limit in seconds, if it is a plain number. */
 export function experimentStopTime({ experiment }: LessonPack): number | undefined {
   const limit = experiment.stop.find(condition => condition.type === "time")?.seconds;
   return typeof limit === "number" ? limit : undefined;
@@ -79,7 +81,7 @@ const lineColours = [
   "#2e4053",
 ];
 
-/** Draws the trace; without a line of two samples it draws nothing and says so. */
+/** Draws the trace. Returns false, and draws nothing, until a body has two samples. */
 export function thermalChart(
   container: HTMLElement,
   trace: TemperatureTrace,
@@ -111,40 +113,38 @@ export function thermalChart(
     ...(xMax !== undefined && { xMax }),
     summary: labText(lang, "th_chartSummary", {
       s: formatPlainNumber(roundTo(trace.time, 1)),
-      list: latest.join(", "),
+      list: joinNames(lang, latest),
     }),
   });
   return true;
 }
 
-/** How a page draws the course of a guided run. */
-export interface RunChart {
-  /** The text that heads the card. */
-  titleKey: string;
-  /** Adds the run's state to the trace and draws it; tells whether there is anything to see yet. */
+/** The temperatures of the lesson's own design during its run. */
+export class TemperatureChart implements RunChart {
+  readonly titleKey = "th_chart";
+  private readonly trace = new TemperatureTrace();
+
   draw(
     container: HTMLElement,
-    trace: TemperatureTrace,
     pack: LessonPack,
-    design: DesignDocument,
-    state: DesignReport,
+    design: ThermalDesign,
+    state: ThermalReport,
     lang: string,
-  ): boolean;
-}
-
-export const temperatureChart: RunChart = {
-  titleKey: "th_chart",
-  draw(container, trace, pack, design: ThermalDesign, state: ThermalReport, lang) {
+  ): boolean {
     const name = thermalObjectNamer(
       pack,
       () => design,
       () => lang,
     );
     const bodies = thermalChartBodies(design, name);
-    trace.add(
+    this.trace.add(
       state,
       bodies.map(({ id }) => id),
     );
-    return thermalChart(container, trace, bodies, state.scale, lang, experimentStopTime(pack));
-  },
-};
+    return thermalChart(container, this.trace, bodies, state.scale, lang, experimentStopTime(pack));
+  }
+
+  samples(): Record<string, number> {
+    return this.trace.counts();
+  }
+}

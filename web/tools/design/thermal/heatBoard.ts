@@ -14,44 +14,49 @@ import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTa
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { type Box, chooseLabelBox, cutText, overlap, wrapText } from "../../texts/svg.ts";
+import {
+  type Box,
+  boxAround,
+  chooseLabelBox,
+  cutText,
+  overlap,
+  wrapText,
+} from "../../texts/svg.ts";
 import { cssColour, rampColour } from "../colourRamp.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
-import {
-  type HeatLayout,
-  type HeatLine,
-  layOutHeat,
-  layoutUnit,
-  type Point,
-} from "./heatLayout.ts";
-import { type ThermalNamer, temperatureText } from "./texts.ts";
+import { drawScaleBar } from "../scaleBar.ts";
+import { type HeatLayout, type HeatLine, layOutHeat, type Point } from "./heatLayout.ts";
+import { type ThermalNamer, temperatureScaleFormat, temperatureText } from "./texts.ts";
 import type { ThermalEditModel } from "./thermalEditModel.ts";
 
 export interface HeatWords extends BoardVoice {
   readonly name: ThermalNamer;
   watts(value: number): string;
-  /** What a body is made of, and how much of it there is. */
+  /** The material's name and the mass, as far as the lesson gives them. */
   substance(body: ThermalBody): string;
   surroundings(celsius: number): string;
 }
 
 const reach = { touch: 16, other: 5 }; // px around a body
 const largestUnit = 88; // px; a small network doesn't fill a large screen
-const leastFlow = 0.005; // W; less would be written as 0
+const leastFlow = 0.005; // W; smaller flows would be written as 0
 const grey: Rgb = [0.6, 0.62, 0.65];
 const letterWidth = 0.6; // of the font's size, on average
-const nameWidth = 0.68; // of letters in bold, which are wider, the more so in Cyrillic
+const nameWidth = 0.68; // the same for bold letters, which are wider, above all in Cyrillic
 
 /** The drawing of a heat network: bodies in a room, and the walls through which heat passes. */
 export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   private readonly words: HeatWords;
   private laidOut: { design: object; before: object; layout: HeatLayout } | undefined;
-  /** The design without what is being dragged. */
+  /** The design as it was before the drag under way. */
   private atRest: ThermalDesign | undefined;
   private framed: Box | undefined;
-  /** The thermometer that is being carried to another body, by its tip. */
+  /** The thermometer that is being dragged, and where its tip is. */
   private carried: { id: string; tip: Point } | null = null;
+  /** The height in pixels that buttons cover at the bottom. */
+  private covered = 0;
+  private readonly scaleId: string;
 
   constructor(container: HTMLElement, ed: ThermalEditModel, words: HeatWords, idPrefix: string) {
     const options = {
@@ -66,16 +71,18 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     };
     super(container, options, ed, words);
     this.words = words;
+    this.scaleId = `${idPrefix}thermalLegend`;
+    this.root.classList.add("heat-board");
     this.fit();
   }
 
   private get layout(): HeatLayout {
-    const { model, design } = this.ed;
+    const { model, design, unit } = this.ed;
     if (!model.dragging) this.atRest = design;
     const before = this.atRest ?? design;
     const { laidOut } = this;
     if (laidOut?.design === design && laidOut.before === before) return laidOut.layout;
-    const layout = layOutHeat(design, before, layoutUnit(model.start.bodies));
+    const layout = layOutHeat(design, before, unit);
     this.laidOut = { design, before, layout };
     return layout;
   }
@@ -83,13 +90,18 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   override fit(): void {
     const { room, unit } = this.layout;
     this.framed = room;
-    const around = { top: 26, side: 10, bottom: 10 };
+    const around = { top: 26, side: 10, bottom: 10, right: 62 };
     const { clientWidth, clientHeight } = this.root;
     const widest = Math.max(room.x1 - room.x0, ((clientWidth - 20) * unit) / largestUnit);
     const free = clientHeight - this.clearance() - 36;
     const highest = Math.max(room.y1 - room.y0, (free * unit) / largestUnit);
     const [x, y] = [(room.x0 + room.x1) / 2, (room.y0 + room.y1) / 2];
     this.frame([x - widest / 2, y - highest / 2, x + widest / 2, y + highest / 2], around);
+  }
+
+  override render(): void {
+    this.covered = this.clearance();
+    super.render();
   }
 
   override cursorArea(): readonly [number, number, number, number] {
@@ -101,7 +113,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     return Math.max(0.5, Math.round(2 * this.layout.unit) / 2);
   }
 
-  /** The surroundings are on all sides; the keyboard meets them at the top. */
+  /** Gives the surroundings, which have no single place, a keyboard stop at the top. */
   override extraStops(): KeyboardStop[] {
     if (!this.ed.design.ambient) return [];
     const { room } = this.layout;
@@ -130,7 +142,9 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     return this.ed.design.ambient !== undefined && (x < x0 || x > x1 || y < y0 || y > y1);
   }
 
-  /** The body or the surroundings under a pointer, whatever is drawn over them. */
+  /**
+   * Returns the body or the surroundings under a pointer, also where something is drawn over them.
+   */
   private endAt(event: BoardEvent): string | undefined {
     return this.bodyNear(event) ?? (this.isOutside(event) ? ambient : undefined);
   }
@@ -176,7 +190,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     if (end && end !== from && words.attempt(() => ed.join(from, end))) words.say("th_link_added");
   }
 
-  /** Only the drawing knows of a carried thermometer until it is let go. */
+  /** Whether a drag moves a thermometer. The design changes only when it is dropped on a body. */
   private carries({ kind }: BoardTarget): boolean {
     return kind === "sensor" && !this.drawsLines;
   }
@@ -232,18 +246,18 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
 
   // Drawing
 
-  /** The temperatures of a run; the learner sees them once it has been asked for. */
+  /** The report to draw. There is none until the learner has started a run or a check. */
   private get outcome(): ThermalReport | null {
     const { state, checked, running } = this.report;
     return checked || running ? state : null;
   }
 
-  /** A size on the screen that grows with the drawing, within bounds. */
+  /** Returns a size that grows with the drawing, but stays between two sizes in pixels. */
   private size(units: number, least: number, most: number): number {
     return this.px(Math.min(Math.max(units * this.layout.unit * this.scale, least), most));
   }
 
-  /** A large network on a small screen has room for the temperatures alone until it is enlarged. */
+  /** Whether the bodies are so small that only their temperatures fit into them. */
   private get isTiny(): boolean {
     return this.layout.unit * this.scale < 18;
   }
@@ -252,20 +266,25 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const { vb, ed, layout } = this;
     const { room } = layout;
     const { design } = ed;
-    // a room that has outgrown the picture is framed anew, unless the learner has chosen the view
+    // fits the view again when the room has outgrown it or has become much smaller, unless the
+    // learner has moved the view
     const grown = room.x0 < vb.x || room.y0 < vb.y || room.x1 > vb.x + vb.w;
     const cut = grown || room.y1 > vb.y + vb.h;
-    if (cut && this.untouched && !ed.model.dragging && this.framed !== room) {
+    const tiny = this.framed !== undefined && sizeOf(room) < 0.7 * sizeOf(this.framed);
+    if ((cut || tiny) && this.untouched && !ed.model.dragging && this.framed !== room) {
       this.fit();
       return;
     }
+    const things = this.things(design);
+    const scale = this.drawScale(things);
     render(
       svg`
         ${this.drawRoom(design)}
         ${drawEach(design.links, link => this.drawPath(link))}
         ${this.drawBand()}
         ${drawEach(design.bodies, body => this.drawBody(body))}
-        ${this.drawFlowLabels(design)}`,
+        ${this.drawFlowLabels(design, scale ? [...things, scale.box] : things)}
+        ${scale?.drawing ?? nothing}`,
       this.layers.get("heat")!,
     );
   }
@@ -280,7 +299,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const colour = this.colourAt(air.temperature);
     const chosen = ed.isSelected(ambient, ambient) || ed.pendingEnd === ambient;
     return svg`${all("air", ambient)}
-      ${colour ? svg`<rect class="air-colour" x=${vb.x - vb.w} y=${vb.y - vb.h} width=${3 * vb.w} height=${3 * vb.h} fill=${cssColour(tinted(colour, 0.35))} />` : nothing}
+      ${colour ? svg`<rect class="air-colour answer" x=${vb.x - vb.w} y=${vb.y - vb.h} width=${3 * vb.w} height=${3 * vb.h} fill=${cssColour(tinted(colour, 0.35))} />` : nothing}
       <rect class="paper room ${chosen ? "selected" : ""}" data-kind="board" x=${room.x0} y=${room.y0}
         width=${room.x1 - room.x0} height=${room.y1 - room.y0} rx=${0.25 * unit} />
       <text class="air-label" x=${(room.x0 + room.x1) / 2} y=${room.y0 - this.px(9)}
@@ -312,7 +331,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
         stroke-width=${Math.max(this.px(26), 0.8 * this.layout.unit)} />`;
   }
 
-  /** An arrow into what gets the heat; the more heat, the thicker. */
+  /** Draws the arrow of a heat flow. A larger flow has a thicker arrow. */
   private drawFlow({ points }: HeatLine, flow: number) {
     const way = flow > 0 ? points : [...points].reverse();
     const width = this.px(Math.min(2.5 + 2 * Math.log10(1 + Math.abs(flow)), 11));
@@ -329,12 +348,15 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
       [neck[0] + uy * half, neck[1] - ux * half],
     ];
     const shaft = [...way.filter(([x, y]) => Math.hypot(x - tip[0], y - tip[1]) > long), neck];
-    return svg`<polyline class="heat-flow" points=${shaft.map(point => point.join(",")).join(" ")}
+    return svg`<polyline class="heat-flow answer" points=${shaft.map(point => point.join(",")).join(" ")}
         stroke-width=${width} />
-      <path class="heat-head" d="M${head.map(point => point.join(" ")).join("L")}Z" />`;
+      <path class="heat-head answer" d="M${head.map(point => point.join(" ")).join("L")}Z" />`;
   }
 
-  /** The layers cut through, each in its material's colour, and waves where air or water touches them. */
+  /**
+   * Draws the layers of a heat path in their materials' colours, with waves for a surface to air or
+   * water.
+   */
   private drawWall(link: ThermalLink, line: HeatLine, chosen: boolean) {
     const { unit } = this.layout;
     const { layers = [], film } = link;
@@ -357,7 +379,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
           d="M${from + share * surface * fitting} ${-half}${wave}" />`,
       );
     };
-    // the surface is on the side of the surroundings
+    // the waves are drawn on the side of the surroundings
     const before = link.a === ambient ? waves() : nothing;
     const drawn = layers.map(({ material }, i) => {
       const width = (widths[i] ?? 0) * fitting;
@@ -370,29 +392,84 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
       ${before}${drawn}${link.a === ambient ? nothing : waves()}</g>`;
   }
 
-  /** Each flow beside its wall, where it covers nothing; the card tells of one without room. */
-  private drawFlowLabels({ links, sensors = [] }: ThermalDesign) {
-    const { outcome, vb, words } = this;
-    if (!outcome) return nothing;
+  /**
+   * Returns the boxes of bodies, heaters, thermometers and layers, which texts should not cover.
+   */
+  private things({ heaters = [], sensors = [] }: ThermalDesign): Box[] {
     const { paths, bodies, unit } = this.layout;
-    const font = this.size(0.3, 12.5, 16);
-    const around = (middle: Point, rx: number, ry: number): Box => ({
-      x0: middle[0] - rx,
-      y0: middle[1] - ry,
-      x1: middle[0] + rx,
-      y1: middle[1] + ry,
-    });
-    const taken = [
-      // with the heaters under them
-      ...[...bodies.values()].map(box => ({ ...box, y1: box.y1 + 0.35 * unit })),
+    return [
+      ...bodies.values(),
+      ...heaters.flatMap((heater, i) => {
+        const box = bodies.get(heater.body);
+        const row = heaters.slice(0, i).filter(({ body }) => body === heater.body).length;
+        return box ? [this.heaterBox(heater, box, row)] : [];
+      }),
       ...[...paths.values()].map(({ middle, along: [ux, uy] }) =>
-        around(middle, (0.2 + 0.25 * Math.abs(uy)) * unit, (0.2 + 0.25 * Math.abs(ux)) * unit),
+        boxAround(middle, (0.2 + 0.25 * Math.abs(uy)) * unit, (0.2 + 0.25 * Math.abs(ux)) * unit),
       ),
-      ...sensors.flatMap(({ body }) => {
+      ...sensors.flatMap(({ body, threshold }) => {
         const box = bodies.get(body);
-        return box ? [{ x0: box.x1 - 0.6 * unit, x1: box.x1, y0: box.y0 - unit, y1: box.y0 }] : [];
+        const mark = threshold === undefined ? 0 : this.px(48);
+        return box
+          ? [{ x0: box.x1 - 0.6 * unit, x1: box.x1 + mark, y0: box.y0 - unit, y1: box.y0 }]
+          : [];
       }),
     ];
+  }
+
+  /**
+   * Draws the scale of the temperatures' colours. It also avoids the room's outline and the text
+   * above it.
+   */
+  private drawScale(things: readonly Box[]) {
+    const { vb, outcome, words } = this;
+    if (!outcome) return undefined;
+    const { room } = this.layout;
+    const { x0, y0, x1, y1 } = room;
+    const thin = this.px(2);
+    const air = this.ed.design.ambient
+      ? [
+          boxAround([(x0 + x1) / 2, y0 - this.px(14)], this.px(85), this.px(10)),
+          { x0, x1, y0: y0 - thin, y1: y0 + thin },
+          { x0, x1, y0: y1 - thin, y1: y1 + thin },
+          { y0, y1, x0: x0 - thin, x1: x0 + thin },
+          { y0, y1, x0: x1 - thin, x1: x1 + thin },
+        ]
+      : [];
+    const lines = [...this.layout.paths.values()].flatMap(({ points }) =>
+      points.slice(1).map(([x, y], i) => {
+        const [fromX, fromY] = points[i] ?? [x, y];
+        const [rx, ry] = [Math.abs(x - fromX) / 2, Math.abs(y - fromY) / 2];
+        return boxAround([(x + fromX) / 2, (y + fromY) / 2], rx + this.px(8), ry + this.px(8));
+      }),
+    );
+    const visible = {
+      x0: vb.x,
+      y0: vb.y,
+      x1: vb.x + vb.w,
+      y1: vb.y + vb.h - this.px(this.covered),
+    };
+    return drawScaleBar({
+      id: this.scaleId,
+      scale: outcome.scale,
+      format: temperatureScaleFormat,
+      lang: words.lang,
+      areas: [visible, room],
+      things: [...things, ...air, ...lines],
+      px: this.px(1),
+    });
+  }
+
+  /**
+   * Writes each heat flow beside its path. A flow without free space is left out; its card shows
+   * it.
+   */
+  private drawFlowLabels({ links }: ThermalDesign, things: readonly Box[]) {
+    const { outcome, vb, words } = this;
+    if (!outcome) return nothing;
+    const { paths, unit } = this.layout;
+    const font = this.size(0.3, 12.5, 16);
+    const taken = [...things];
     const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
     return links.map(({ id }) => {
       const line = paths.get(id);
@@ -412,7 +489,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
           ];
         }),
       );
-      const boxes = places.map(place => around(place, rx, ry));
+      const boxes = places.map(place => boxAround(place, rx, ry));
       const best = chooseLabelBox(boxes, taken, frame);
       const [place, box] = [places[best], boxes[best]];
       if (!place || !box) return nothing;
@@ -443,16 +520,24 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const chosen = ed.isSelected("body", id) || ed.pendingEnd === id || this.isAimedAt(id, box);
     const hot = readOverheating(this.report.error?.message ?? "")?.body === id;
     const cls = ["body", fixed && "fixed", chosen && "selected", hot && "fault"].filter(Boolean);
-    const colour = this.colourAt(now) ?? tinted(this.materialColour(body.material), 0.4);
+    const colour = this.colourAt(now);
+    const inset = Math.min(this.px(fixed ? 2 : 1), 0.1 * unit);
     const { heaters = [], sensors = [] } = ed.design;
     const on = (thing: { body: string }) => thing.body === id;
     const halo = this.px(6);
     return svg`
       ${chosen ? svg`<rect class="halo" x=${x0 - halo} y=${y0 - halo} width=${width + 2 * halo} height=${height + 2 * halo} rx=${0.2 * unit + halo} />` : nothing}
       <rect class=${cls.join(" ")} data-kind="body" data-id=${id} x=${x0} y=${y0} width=${width}
-        height=${height} rx=${0.2 * unit} fill=${cssColour(colour)} />
+        height=${height} rx=${0.2 * unit} fill=${cssColour(tinted(this.materialColour(body.material), 0.4))} />
+      ${
+        colour
+          ? svg`<rect class="temperature answer" data-id=${id} x=${x0 + inset} y=${y0 + inset}
+              width=${width - 2 * inset} height=${height - 2 * inset} rx=${0.2 * unit - inset}
+              fill=${cssColour(colour)} />`
+          : nothing
+      }
       ${fixed ? this.drawLock(x0, y0) : nothing}
-      <g class="body-text ${isDark(colour) ? "on-dark" : ""}">${this.drawBodyText(
+      <g class="body-text ${colour && isDark(colour) ? "on-dark" : ""}">${this.drawBodyText(
         { ...box, y1: heaters.some(on) ? y1 - 0.15 * unit : y1 },
         words.name("body", id),
         { text: temperatureText(now ?? initial), answer: now !== undefined },
@@ -462,7 +547,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
       ${sensors.filter(on).map((sensor, i) => this.drawSensor(sensor, box, i))}`;
   }
 
-  /** Whether a path or a thermometer would end here if it were let go. */
+  /** Whether the heat path or thermometer that is being dragged is over this body. */
   private isAimedAt(id: string, { x0, y0, x1, y1 }: Box): boolean {
     const [x, y] = this.band?.to ?? this.carried?.tip ?? [Number.NaN, Number.NaN];
     return id !== this.band?.from && x >= x0 && x <= x1 && y >= y0 && y <= y1;
@@ -476,16 +561,21 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   ) {
     const width = x1 - x0 - this.px(4);
     const usual = this.size(0.27, 10, 16);
-    const large = Math.min(
-      this.size(0.42, 15, 26),
-      width / (letterWidth * temperature.text.length),
-    );
     const room = y1 - y0 - this.px(8);
-    const rows = 2.4 * usual + 1.2 * large <= room ? 2 : 1;
-    // a name that nearly fits is written a little smaller, not cut
+    const least = this.px(8.5);
+    let large = Math.min(this.size(0.42, 15, 26), width / (letterWidth * temperature.text.length));
+    let rows = 2.4 * usual + 1.2 * large <= room ? 2 : 1;
+    // names that differ only at their end are worth a smaller temperature
+    const beside = (room + this.px(4) - 2.4 * least) / 1.2;
+    if (rows === 1 && nameWidth * least * name.length > width && beside >= this.px(12)) {
+      rows = 2;
+      large = Math.min(large, beside);
+    }
+    // a name that is slightly too long gets smaller letters
     const longest = rows === 1 ? name.length : longestWord(name);
-    const fitting = Math.max(width / (nameWidth * longest), this.px(8.5));
-    const small = Math.min(usual, fitting);
+    const fitting = Math.max(width / (nameWidth * longest), least);
+    const high = rows === 1 ? usual : Math.max((room + this.px(4) - 1.2 * large) / 2.4, least);
+    const small = Math.min(usual, fitting, high);
     const letters = Math.floor(width / (nameWidth * small) + 0.01);
     const lines = [
       ...(this.isTiny ? [] : wrapText(name, letters, rows)).map(line => ({
@@ -502,7 +592,8 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const heightOf = (all: { font: number }[]) =>
       all.reduce((sum, { font }) => sum + 1.2 * font, 0);
     const more = { text: substance, font: 0.85 * small, cls: "body-substance" };
-    if (substance.length <= letters && heightOf([...lines, more]) < 0.85 * room) lines.push(more);
+    const fits = substance !== "" && substance.length <= letters;
+    if (fits && heightOf([...lines, more]) < 0.85 * room) lines.push(more);
     let y = (y0 + y1 - heightOf(lines)) / 2;
     return lines.map(({ text, font, cls }) => {
       y += 1.2 * font;
@@ -511,21 +602,37 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     });
   }
 
-  /** A padlock on the body's top: it keeps its temperature. */
+  /** Draws the padlock that marks a body with a fixed temperature. */
   private drawLock(x: number, y: number) {
     const size = this.size(0.3, 10, 18) / 10;
     return svg`<path class="lock" transform="translate(${x + 5 * size} ${y - 10 * size}) scale(${size})"
       d="M2 4.5V3a2.5 2.5 0 0 1 5 0v1.5M1 4.5h7v5H1Z" />`;
   }
 
-  /** A coil with its power under the left half of what it heats. */
-  private drawHeater({ id, power }: ThermalHeater, { x0, y1 }: Box, row: number) {
-    const { unit } = this.layout;
-    const font = this.size(0.27, 11, 15);
-    const text = this.isTiny ? "" : this.words.watts(power);
+  private get heaterText(): number {
+    return this.size(0.27, 11, 15);
+  }
+
+  /**
+   * Returns the place of a heater: at the lower left edge of its body, further heaters below the
+   * first.
+   */
+  private heaterBox({ power }: ThermalHeater, { x0, y1 }: Box, row: number): Box {
+    const font = this.heaterText;
     const height = 1.6 * font * (this.isTiny ? 0.6 : 1);
-    const width = (this.isTiny ? 1.3 : 0.66 * text.length + 2.4) * font;
-    const [x, y] = [x0 + 0.12 * unit, y1 - 0.2 * height + row * (height + this.px(2))];
+    const letters = this.words.watts(power).length;
+    const width = (this.isTiny ? 1.3 : 0.7 * letters + 2.7) * font;
+    const [x, y] = [x0 + 0.12 * this.layout.unit, y1 - 0.2 * height + row * (height + this.px(2))];
+    return { x0: x, y0: y, x1: x + width, y1: y + height };
+  }
+
+  /** Draws a heater with its power. */
+  private drawHeater(heater: ThermalHeater, body: Box, row: number) {
+    const { id, power } = heater;
+    const font = this.heaterText;
+    const text = this.isTiny ? "" : this.words.watts(power);
+    const { x0: x, y0: y, x1, y1 } = this.heaterBox(heater, body, row);
+    const [width, height] = [x1 - x, y1 - y];
     const working = (entryOf(this.outcome?.heaters, id) ?? power) > 0;
     const cls = `heater ${working ? "on" : ""} ${this.ed.isSelected("heater", id) ? "selected" : ""}`;
     return svg`<rect class=${cls} x=${x} y=${y} width=${width} height=${height} rx=${height / 2} />
@@ -538,7 +645,10 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
         height=${height} stroke-width=${this.px(10)} />`;
   }
 
-  /** A thermometer stands in the body's top; its column shows the reading on the colours' scale. */
+  /**
+   * Draws a thermometer at the top of its body. Its column shows the temperature on the colour
+   * scale.
+   */
   private drawSensor({ id, threshold, body }: ThermalSensor, { x1, y0 }: Box, place: number) {
     const { ed, outcome, carried } = this;
     const unit = Math.min(this.layout.unit, this.px(60));
@@ -555,23 +665,24 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     return svg`<path class="glass ${chosen ? "selected" : ""}" 
         transform="translate(${x} ${tip}) scale(${radius})"
         d="M-.6 -5.5a.6 .6 0 0 1 1.2 0V-.8a1 1 0 1 1 -1.2 0Z" />
-      <line class="mercury" x1=${x} x2=${x} y1=${tip} y2=${level} stroke-width=${radius * 0.6} />
+      <line class=${reading === undefined ? "mercury" : "mercury answer"} x1=${x} x2=${x} y1=${tip} y2=${level} stroke-width=${radius * 0.6} />
       <circle class="mercury" cx=${x} cy=${tip} r=${radius * 0.65} />
       ${
         threshold === undefined || held || this.isTiny
           ? nothing
           : svg`<text class="threshold ${passed ? "passed" : ""}" x=${x + 0.25 * unit}
               y=${top + 0.4 * unit} font-size=${this.size(0.24, 11, 14)}
-            >${passed ? "✓ " : ""}${temperatureText(threshold)}</text>`
+            >${passed ? svg`<tspan class="answer">✓ </tspan>` : nothing}${temperatureText(threshold)}</text>`
       }
       <rect class="hit" data-kind="sensor" data-id=${id} x=${x - radius} y=${top} width=${2 * radius}
         height=${tip - top + radius} stroke-width=${this.px(14)} />`;
   }
 
-  /** What the drawing shows, for automation. */
+  /** Reads from the drawing what it shows, for the automation hook. */
   drawn() {
     const { root } = this;
-    const fills = [...root.querySelectorAll<SVGElement>(".body")].map(body => [
+    // the temperature's colour is drawn over the material's, so the later one counts
+    const fills = [...root.querySelectorAll<SVGElement>(".body, .temperature")].map(body => [
       body.dataset.id ?? "",
       body.getAttribute("fill") ?? "",
     ]);
@@ -583,6 +694,8 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   }
 }
 
+const sizeOf = ({ x0, y0, x1, y1 }: Box) => Math.max(x1 - x0, y1 - y0);
+
 const longestWord = (text: string) => Math.max(...text.split(" ").map(word => word.length), 1);
 
 /** A colour mixed with white; strength 1 leaves it as it is. */
@@ -591,7 +704,7 @@ const tinted = ([r, g, b]: Rgb, strength: number): Rgb => {
   return [mix(r), mix(g), mix(b)];
 };
 
-/** Whether white letters are read more easily on it than black ones. */
+/** Whether white letters are easier to read on the colour than black ones. */
 const isDark = ([r, g, b]: Rgb) => 0.299 * r + 0.587 * g + 0.114 * b < 0.5;
 
 function nearestOnWall({ x0, y0, x1, y1 }: Box, [x, y]: Point): Point {

@@ -9,9 +9,13 @@ import { type Box, overlap } from "../../texts/svg.ts";
 export type Point = readonly [x: number, y: number];
 type Place = Pick<ThermalBody, "x" | "y">;
 
-/** How a heat network is drawn, in drawing units: the bodies in a room, the surroundings around it. */
+/**
+ * How a heat network is drawn, in drawing units: the bodies in a room, the surroundings around it.
+ */
 export interface HeatLayout {
-  /** The measure of everything drawn; lessons place their bodies closely or far apart. */
+  /**
+   * The length on which all sizes are based. It depends on how far apart the lesson's bodies are.
+   */
   unit: number;
   bodies: ReadonlyMap<string, Box>;
   /** Beyond its walls are the surroundings. */
@@ -33,16 +37,16 @@ export interface HeatLine {
 const bodySize = { width: 2.6, height: 1.9 };
 const apart = { x: 3.9, y: 3.5 };
 const wallGap = 1.7;
-/** Where no heat path leads out; heaters and thermometers with their marks stand out there. */
+/** The gaps at sides without a heat path, with space for heaters and thermometers. */
 const bareWallGap = { top: 1.1, bottom: 0.8, left: 0.5, right: 0.9 } as const;
-/** Without surroundings there are no walls, and a phone has no room to spare for them. */
+/** The smaller gaps of a network without surroundings, which needs no walls. */
 const lockRoom = 0.4;
 const heaterRoom = 0.4;
 const outwardSpacing = 1.2;
 
 export const overlaps = (a: Box, b: Box) => overlap(a, b) > 1e-9;
 
-/** Bodies are drawn as large as leaves room for the paths between the closest two. */
+/** Returns the unit at which the two closest bodies still have space for a path between them. */
 export function layoutUnit(bodies: readonly Place[]): number {
   const units = bodies.flatMap((a, i) =>
     bodies
@@ -57,7 +61,7 @@ export function bodyBox({ x, y }: Place, unit: number): Box {
   return { x0: x - dx, y0: y - dy, x1: x + dx, y1: y + dy };
 }
 
-/** `before` is the design when a drag began: the walls give way to what is dragged, no more. */
+/** `before` is the design when the drag under way began; during a drag the room only grows. */
 export function layOutHeat(design: ThermalDesign, before: ThermalDesign, unit: number): HeatLayout {
   const bodies = new Map(design.bodies.map(body => [body.id, bodyBox(body, unit)]));
   const around = [...bodies.values(), ...before.bodies.map(body => bodyBox(body, unit))];
@@ -109,7 +113,10 @@ const outward: Readonly<Record<Side, Point>> = {
 };
 const sides = Object.keys(outward) as Side[];
 
-/** Leads each path out where no body stands in its way, on a side of its own while there is one. */
+/**
+ * Chooses the side at which each path leaves its body: free of other bodies and, if possible, of
+ * other paths.
+ */
 function chooseExits(
   { bodies, links, heaters = [] }: ThermalDesign,
   boxes: ReadonlyMap<string, Box>,
@@ -141,7 +148,7 @@ function chooseExits(
       used.set(best, [...(used.get(best) ?? []), link]);
     }
     for (const [side, there] of used) {
-      // the heaters are under their body's left half
+      // heaters take the left half of the body's lower edge
       const middle = side === "bottom" && heated ? 0.75 : 0;
       there.forEach((link, i) => {
         const offset = middle + (i - (there.length - 1) / 2) * outwardSpacing;
@@ -157,7 +164,7 @@ function spread(bodies: readonly Place[]): [x0: number, y0: number, x1: number, 
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
-/** Screens are wider than high, but a row of bodies has more room above it than beside it. */
+/** Whether the bodies form a wide row, which has more free space above it than beside it. */
 function isWide(bodies: readonly Place[], unit: number): boolean {
   const [x0, y0, x1, y1] = spread(bodies);
   return x1 - x0 + bodySize.width * unit > 1.6 * (y1 - y0 + bodySize.height * unit);
@@ -165,7 +172,7 @@ function isWide(bodies: readonly Place[], unit: number): boolean {
 
 const isOutward = ({ a, b }: ThermalLink) => a === ambient || b === ambient;
 
-/** The way from the middle of a body's side to beyond everything. */
+/** Returns a strip from the middle of a body's side to far outside the drawing. */
 function laneBeyond({ x0, y0, x1, y1 }: Box, side: Side, unit: number): Box {
   const [x, y, half, far] = [(x0 + x1) / 2, (y0 + y1) / 2, 0.3 * unit, 1e4];
   const [dx, dy] = outward[side];
@@ -174,7 +181,9 @@ function laneBeyond({ x0, y0, x1, y1 }: Box, side: Side, unit: number): Box {
     : { y0: y - half, y1: y + half, x0: dx < 0 ? -far : x1, x1: dx < 0 ? x0 : far };
 }
 
-/** The units that a side without a heat path needs beside its outermost body. */
+/**
+ * Returns the gap, in units, between the outermost body and the wall at a side without a heat path.
+ */
 function gapAt({ ambient: air, heaters = [], sensors = [] }: ThermalDesign, side: Side): number {
   if (air || (sensors.length > 0 && (side === "top" || side === "right"))) return bareWallGap[side];
   if (side === "top") return lockRoom;
@@ -234,7 +243,9 @@ function straight([a, b]: readonly [Point, Point]): HeatLine {
 const bowChoices = [0, 0.8, -0.8, 1.6, -1.6, 2.3, -2.3, 3.2, -3.2];
 const samples = 24;
 
-/** Goes around the bodies between its ends and beside the paths that join the same two. */
+/**
+ * Chooses a bend that avoids other bodies and differs from the paths between the same two bodies.
+ */
 function chooseBow(
   a: Box,
   b: Box,
@@ -265,7 +276,7 @@ function chooseBow(
 
 const middleOf = ({ x0, y0, x1, y1 }: Box): Point => [(x0 + x1) / 2, (y0 + y1) / 2];
 
-/** A parabola from middle to middle, by a parameter from 0 to 1. */
+/** Returns the points of a parabola between the bodies' middles, for a parameter from 0 to 1. */
 function curveBetween(a: Box, b: Box, bow: number): (t: number) => Point {
   const [from, to] = [middleOf(a), middleOf(b)];
   const [dx, dy] = [to[0] - from[0], to[1] - from[1]];
@@ -290,7 +301,7 @@ function between(a: Box, b: Box, bow: number): HeatLine {
   return { points, middle: at(0.5), along, length };
 }
 
-/** Where a curve that begins in a box comes out of it, found by halving. */
+/** Finds, by bisection, the parameter at which a curve leaves the box that it begins in. */
 function leaves({ x0, y0, x1, y1 }: Box, curve: (t: number) => Point): number {
   let [inside, outside] = [0, 0.5];
   for (let i = 0; i < 12; i++) {

@@ -9,27 +9,35 @@ import type { TemperatureScale } from "../../../../core/src/engines/thermal/netw
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../../core/src/protocol/messages.ts";
+import { joinNames } from "../../../i18n/languageTags.ts";
+import { answersHidden } from "../../../page/dom.ts";
+import sheet from "../../../styles/thermal.css?url";
 import { actionRow, cardNote, cardTitle, factRow } from "../../editing/cardRows.ts";
 import type { Tool } from "../../editing/toolbar.ts";
+import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
+import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
 import { renderScaleLegend } from "../scaleLegend.ts";
-import type { DesignScene } from "../scenes.ts";
-import { type RefusalWords, rounded } from "../words.ts";
+import { type RefusalWords, rounded, threeDigits } from "../words.ts";
 import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies } from "./chart.ts";
 import { HeatBoard, type HeatWords } from "./heatBoard.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
 import {
   type ThermalNamer,
   type ThermalObject,
+  temperatureScaleFormat,
   temperatureText,
   thermalEngineError,
   thermalObjectNamer,
   thermalValueLabel,
 } from "./texts.ts";
 import { ThermalEditModel, type ThermalTool } from "./thermalEditModel.ts";
+
+await styleSheet(sheet);
 
 const icons: Readonly<Record<ThermalTool, IconDrawing>> = {
   link: { d: "M3 6h5v12H3ZM16 6h5v12h-5ZM8 12h6M11.5 9l3 3l-3 3" },
@@ -46,7 +54,9 @@ const refusals: readonly RefusalWords[] = [
   { pattern: /is not offered$/, key: "de_notOffered" },
 ];
 
-/** Whole tens around all temperatures so far and those that a thermometer waits for. */
+/**
+ * Returns the range of all temperatures so far and the thermometers' marks, widened to whole tens.
+ */
 function scaleOf(design: ThermalDesign, values: DesignValueMap): TemperatureScale {
   const met = [
     entryOf(values, "min_temperature") ?? 0,
@@ -58,13 +68,13 @@ function scaleOf(design: ThermalDesign, values: DesignValueMap): TemperatureScal
   return [low, Math.max(low + 10, 10 * Math.ceil(Math.max(...met) / 10))];
 }
 
-/** How a quantity is written, as the last part of its text's key. */
+/** The last part of the key of a text that writes a quantity with its unit. */
 type Unit = "W" | "s" | "kg" | "mm" | "m2" | "JK" | "KW" | "film";
 
 export const makePanel = (ui: DesignPanelHost<ThermalDesign, ThermalEditorOptions>) =>
   new ThermalPanel(ui);
 
-/** Editing heat networks: what the learner sees and says beside the drawing. */
+/** The panel of heat networks: tools, cards, results and chart. */
 export class ThermalPanel
   extends KindPanel<ThermalDesign, ThermalEditorOptions, ThermalEditModel, HeatBoard, ThermalReport>
   implements HeatWords
@@ -74,7 +84,7 @@ export class ThermalPanel
   readonly name: ThermalNamer;
   private readonly trace = new TemperatureTrace();
   private readonly scales = new WeakMap<object, TemperatureScale>();
-  /** The bodies of the 3D scene have the colours of their temperatures. */
+  /** Whether the 3D scene's bodies are coloured by temperature. */
   private coloured = false;
 
   constructor(ui: DesignPanelHost<ThermalDesign, ThermalEditorOptions>) {
@@ -98,7 +108,7 @@ export class ThermalPanel
   override unmount(): void {
     super.unmount();
     const legend = this.legend;
-    if (legend) renderScaleLegend(legend, null, this.lang);
+    if (legend) renderScaleLegend(legend, null, this.lang, temperatureScaleFormat);
   }
 
   // Words
@@ -107,13 +117,28 @@ export class ThermalPanel
     return kind === "board" ? "" : this.name(kind as ThermalObject, id);
   }
 
-  private materialName(id: string): string {
+  private givenMaterialName(id: string): string | undefined {
     const nameKey = this.ed.design.materials.find(material => material.id === id)?.nameKey;
-    return nameKey === undefined ? id : packText(this.ui.pack, nameKey, this.lang);
+    return nameKey === undefined ? undefined : packText(this.ui.pack, nameKey, this.lang);
+  }
+
+  private materialName(id: string): string {
+    return this.givenMaterialName(id) ?? id;
   }
 
   private quantity(value: number, unit: Unit, decimals = 3): string {
     return this.text(`th_in_${unit}`, { v: rounded(value, decimals) });
+  }
+
+  private energy(joules: number): string {
+    const size = Math.abs(joules);
+    const [factor, unit] =
+      size >= 1e6
+        ? ([1e6, "MJ"] as const)
+        : size >= 1e4
+          ? ([1e3, "kJ"] as const)
+          : ([1, "J"] as const);
+    return this.text(`th_in_${unit}`, { v: threeDigits(joules / factor) });
   }
 
   watts(value: number): string {
@@ -122,8 +147,11 @@ export class ThermalPanel
   }
 
   substance({ material, mass }: ThermalBody): string {
-    const name = this.materialName(material);
-    return mass === undefined ? name : `${name}, ${this.quantity(mass, "kg")}`;
+    const parts = [
+      this.givenMaterialName(material),
+      mass === undefined ? undefined : this.quantity(mass, "kg"),
+    ];
+    return parts.filter(part => part !== undefined).join(", ");
   }
 
   surroundings(celsius: number): string {
@@ -135,13 +163,13 @@ export class ThermalPanel
   override tools(): Tool[] {
     const { ed } = this;
     return this.toolChoices([
-      { id: "thSelect", tool: "select", icon: "select", label: "th_select" },
+      { id: this.id("thSelect"), tool: "select", icon: "select", label: "th_select" },
       {
-        ...{ id: "thLink", tool: "link", icon: icons.link, label: "th_link" },
+        ...{ id: this.id("thLink"), tool: "link", icon: icons.link, label: "th_link" },
         ...{ hint: "th_link_tapBody", offered: ed.offers("link") },
       },
       {
-        ...{ id: "thSensor", tool: "sensor", icon: icons.sensor, label: "th_sensorTool" },
+        ...{ id: this.id("thSensor"), tool: "sensor", icon: icons.sensor, label: "th_sensorTool" },
         ...{ hint: "th_sensor_tapBody", offered: ed.offers("sensor") },
       },
     ]);
@@ -157,10 +185,10 @@ export class ThermalPanel
 
   // Reports
 
-  /** The state of a run that the learner has asked for. */
+  /** The report of a run or a check that the learner has started. */
   private get shown(): ThermalReport | null {
     const { state, checked, running } = this.report;
-    return checked || running ? state : null;
+    return (checked || running) && !answersHidden() ? state : null;
   }
 
   override showReport(report: ShownReport): void {
@@ -168,7 +196,7 @@ export class ThermalPanel
     super.showReport(this.scaled(report as ShownReport<ThermalReport>));
     const { state, running } = this.report;
     if (running && state) {
-      // a quick run may be past the moment at which the one before it was left
+      // a new run may first be seen later than the moment at which the previous one was stopped
       if (!wasRunning && state.time !== this.trace.time) this.trace.clear();
       this.trace.add(
         state,
@@ -179,20 +207,23 @@ export class ThermalPanel
   }
 
   /**
-   * The engine's scale reaches to where the bodies would settle one day, which may be far beyond what
-   * the run gets to see: all would have the same colour. The analysis of the design knows the whole
-   * run beforehand, so that the colours don't change their meaning on the way.
+   * Replaces the engine's scale. That one includes the temperatures at which the bodies would settle
+   * after a long time, so all colours of a short run would be the same. The new scale covers the
+   * temperatures of the design's runs so far. It never gets narrower, or a warming body could turn
+   * pale during a run.
    */
   private scaled(report: ShownReport<ThermalReport>): ShownReport<ThermalReport> {
-    const { state, values, running } = report;
+    const { state, values } = report;
     const { design } = this.ed;
     if (!state || !values) return report;
-    const scale = this.scales.get(design) ?? scaleOf(design, values);
-    if (!running) this.scales.set(design, scale);
+    const [low, high] = scaleOf(design, values);
+    const [lowest, highest] = this.scales.get(design) ?? [low, high];
+    const scale: TemperatureScale = [Math.min(low, lowest), Math.max(high, highest)];
+    this.scales.set(design, scale);
     return { ...report, state: { ...state, scale } };
   }
 
-  /** The page's scale of colours, in an editor that has a 3D view. */
+  /** The page's colour scale, which exists only beside a 3D view. */
   private get legend(): HTMLElement | null {
     return this.ui.hostApi ? document.getElementById("scaleLegend") : null;
   }
@@ -200,7 +231,7 @@ export class ThermalPanel
   private colourScene(): void {
     if (!this.editor) return;
     const { shown, legend } = this;
-    if (legend) renderScaleLegend(legend, shown?.scale, this.lang);
+    if (legend) renderScaleLegend(legend, shown?.scale, this.lang, temperatureScaleFormat);
     const view = this.ui.hostApi?.view();
     if (shown && view) {
       view.setColors(thermalBodyColours(this.ed.design, shown.temperatures, shown.scale));
@@ -247,7 +278,7 @@ export class ThermalPanel
     return html`${cardTitle(this.nameOf(kind, id))}${rows()}`;
   }
 
-  /** A value that the engine reports, once there is one. */
+  /** A row with a value from the engine's report; nothing while there is none. */
   private reading(label: string, key: string, shown: (value: number) => string, answer = true) {
     const value = entryOf(this.report.values, key);
     if (value === undefined) return nothing;
@@ -267,7 +298,7 @@ export class ThermalPanel
     const { specificHeat = 0 } = ed.design.materials.find(one => one.id === material) ?? {};
     return html`
       ${this.property({
-        id: "thMaterial",
+        id: this.id("thMaterial"),
         label: this.text("th_material"),
         value: material,
         offered: ed.options.materials,
@@ -276,7 +307,7 @@ export class ThermalPanel
         set: value => ed.setBody(id, { material: value }),
       })}
       ${this.property({
-        id: "thMass",
+        id: this.id("thMass"),
         label: this.text("th_mass"),
         value: mass ?? 0,
         offered: ed.options.masses,
@@ -302,7 +333,7 @@ export class ThermalPanel
       ${layers.map(
         ({ material, thickness }, i) => html`
         ${this.property({
-          id: `thLayer${i}`,
+          id: this.id(`thLayer${i}`),
           label: this.text("th_layer", { n: i + 1 }),
           value: material,
           offered: ed.options.materials,
@@ -311,7 +342,7 @@ export class ThermalPanel
           set: value => ed.setLayer(id, i, { material: value }),
         })}
         ${this.property({
-          id: `thThickness${i}`,
+          id: this.id(`thThickness${i}`),
           label: this.text("th_thickness", { n: i + 1 }),
           value: thickness,
           offered: ed.options.thicknesses,
@@ -322,7 +353,7 @@ export class ThermalPanel
         ${
           ed.canRemoveLayer(id)
             ? actionRow({
-                id: `thRemoveLayer${i}`,
+                id: this.id(`thRemoveLayer${i}`),
                 label: this.text("th_removeLayer", { n: i + 1 }),
                 icon: "trash",
                 run: () => this.attempt(() => ed.removeLayer(id, i)),
@@ -333,7 +364,7 @@ export class ThermalPanel
       ${
         ed.canAddLayer(id)
           ? actionRow({
-              id: "thAddLayer",
+              id: this.id("thAddLayer"),
               label: this.text("th_addLayer"),
               icon: "plus",
               run: () => this.attempt(() => ed.addLayer(id)),
@@ -341,7 +372,7 @@ export class ThermalPanel
           : nothing
       }
       ${this.property({
-        id: "thArea",
+        id: this.id("thArea"),
         label: this.text("th_area"),
         value: area,
         offered: ed.options.areas,
@@ -353,7 +384,7 @@ export class ThermalPanel
         film === undefined
           ? nothing
           : this.property({
-              id: "thFilm",
+              id: this.id("thFilm"),
               label: this.text("th_film"),
               value: film,
               offered: ed.options.films,
@@ -389,7 +420,7 @@ export class ThermalPanel
         : this.text("th_heaterTimes", { from: rounded(from, 1), until: rounded(until, 1) });
     return html`
       ${this.property({
-        id: "thPower",
+        id: this.id("thPower"),
         label: this.text("th_power"),
         value: power,
         offered: ed.options.powers,
@@ -439,7 +470,7 @@ export class ThermalPanel
         return steady === undefined ? [] : [`${this.name("body", id)} ${temperatureText(steady)}`];
       });
       if (settled.length > 0) {
-        lines.push(this.text("th_steadyLine", { list: settled.join(", ") }));
+        lines.push(this.text("th_steadyLine", { list: joinNames(this.lang, settled) }));
       }
       return { lines, issues };
     }
@@ -455,11 +486,11 @@ export class ThermalPanel
     );
     if (this.ed.design.ambient) lines.push(this.text("th_loss", { q: of("heat_loss", 2) }));
     lines.push(
-      this.text("th_energy", {
-        e: of("energy_heaters", 0),
-        s: of("energy_stored", 0),
-        o: of("energy_out", 0),
-        d: of("energy_error", 6),
+      this.text("th_balance", {
+        e: this.energy(value("energy_heaters")),
+        s: this.energy(value("energy_stored")),
+        o: this.energy(value("energy_out")),
+        d: this.energy(roundTo(value("energy_error"), 6)),
       }),
     );
     return { lines, issues };

@@ -9,7 +9,6 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { rampColour } from "../colourRamp.ts";
 import {
   box,
   cylinder,
@@ -21,7 +20,8 @@ import {
   surface,
   toDegrees,
   topView,
-} from "../scenes.ts";
+} from "../../stage/scenes.ts";
+import { rampColour } from "../colourRamp.ts";
 
 /** Metres on the table per unit of the drawing. */
 const spacing = 0.45;
@@ -36,10 +36,10 @@ const materials = [
   surface("air", [0.62, 0.8, 0.98], 0, 0.9, 0.12),
 ];
 
-/** What the picture reads of a report. */
+/** The parts of a report that the scene uses. */
 type Temperatures = Pick<ThermalReport, "temperatures" | "scale">;
 
-/** The network on a table. The bodies have the colours of their temperatures, if there are any yet. */
+/** Draws the network on a table. With a report the bodies are coloured by temperature. */
 export function thermalScene(
   design: ThermalDesign,
   low = false,
@@ -76,7 +76,7 @@ export function thermalScene(
   const bodyColour = ({ id, material }: ThermalBody): Rgb =>
     entryOf(colours, `v_body_${id}`) ?? kinds.get(material)?.color ?? grey;
 
-  // what is as hard to heat as water is a drink or a bath, which stands in something round
+  // a material with water's heat capacity is taken for a liquid and drawn in a round vessel
   const liquids = new Set(
     bodies.flatMap(({ id, material }) =>
       (kinds.get(material)?.specificHeat ?? 0) >= leastOfLiquids ? [id] : [],
@@ -115,7 +115,7 @@ export function thermalScene(
     const inside = from ? a : b;
     const place = from ?? to;
     if (!place) return [];
-    // each further way out of a body lies around those before it
+    // each further cover encloses the ones before it
     const before = shells.get(inside) ?? 0;
     shells.set(inside, before + 1);
     const grown = 1.08 + 0.06 * before;
@@ -129,7 +129,7 @@ export function thermalScene(
     const place = places.get(body);
     if (!place) return [];
     const [width, , depth] = sizeOf(body);
-    // it looks out from under the body and its covers
+    // wide enough to be seen under the body and its covers
     const plate = box(1.25 * width, 0.024, 1.25 * depth);
     return [solid(`v_heater_${id}`, "heater", plate, [place.x, 0.012, place.z])];
   });
@@ -166,7 +166,7 @@ export function thermalScene(
   });
 }
 
-/** The layer that faces the surroundings is what one sees of a body's cover. */
+/** Returns the outermost layer, which gives a body's cover its material. */
 function shellMaterial({ layers = [] }: ThermalLink): string {
   const outermost = layers.at(-1);
   return outermost ? `shell_${outermost.material}` : "air";
@@ -193,7 +193,7 @@ export function thermalBodySizes(
   );
 }
 
-/** The colours of the bodies' temperatures by visual, for a scene that is shown already. */
+/** Returns the temperature colours by visual, to recolour a loaded scene. */
 export function thermalBodyColours(
   design: ThermalDesign,
   temperatures: ThermalReport["temperatures"],

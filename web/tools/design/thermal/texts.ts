@@ -4,14 +4,21 @@ import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import type { ScaleFormat } from "../scaleLegend.ts";
 
 export const temperatureText = (celsius: number): string =>
   `${formatPlainNumber(roundTo(celsius, 1))} °C`;
 
+export const temperatureScaleFormat: ScaleFormat = {
+  unit: () => "°C",
+  key: "th_scale",
+  fmt: temperatureText,
+};
+
 export type ThermalObject = "body" | "link" | "heater" | "sensor" | "ambient";
 export type ThermalNamer = (kind: ThermalObject, id: string) => string;
 
-/** Names the things of a design; the design and the language are asked for each time. */
+/** Returns a function that names the things of the present design in the present language. */
 export function thermalObjectNamer(
   pack: LessonPack,
   design: () => ThermalDesign,
@@ -42,7 +49,9 @@ export function thermalObjectNamer(
   return name;
 }
 
-/** Values of the whole network, and with a colon those of one thing of a kind. */
+/**
+ * The text keys of the engine's values. A name with a colon is a value of one thing of that kind.
+ */
 const valueTexts: ReadonlyMap<string, readonly [key: string, kind?: ThermalObject]> = new Map([
   ["time", ["time"]],
   ["total_mass", ["total_mass"]],
@@ -70,7 +79,7 @@ const valueTexts: ReadonlyMap<string, readonly [key: string, kind?: ThermalObjec
   ["reached:", ["reached", "sensor"]],
 ]);
 
-/** The name of a value that the thermal engine reports; an unknown one keeps its key. */
+/** Returns the name of a value of the thermal engine; for an unknown value, its key. */
 export function thermalValueLabel(valueKey: string, lang: string, name: ThermalNamer): string {
   const ofThing = valueKey.indexOf(":") + 1;
   const [key, kind] = valueTexts.get(ofThing ? valueKey.slice(0, ofThing) : valueKey) ?? [];
@@ -79,7 +88,7 @@ export function thermalValueLabel(valueKey: string, lang: string, name: ThermalN
   return labText(lang, `dv_th_${key}`, vars);
 }
 
-/** Says in the learner's language which body would get too hot or cold; null for any other error. */
+/** Words the error of a body that gets too hot or cold; returns null for any other error. */
 export function thermalEngineError(
   code: string,
   message: string,
@@ -93,7 +102,7 @@ export function thermalEngineError(
   return labText(lang, "th_outOfRange", { name: bodyName(body), t: temperatureText(temperature) });
 }
 
-/** The same for the lesson's own design. */
+/** Words the same error for the lesson's own design. */
 export function thermalRefusal(
   pack: LessonPack,
   design: ThermalDesign,

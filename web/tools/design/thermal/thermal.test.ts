@@ -41,8 +41,8 @@ const all: ThermalEditorOptions = {
   lockedLinks: ["l2"],
 };
 
-function editing(options: Partial<ThermalEditorOptions> = {}, design = start) {
-  const model = new DesignModel({ ...all, ...options }, design);
+function editing(options: Partial<ThermalEditorOptions> = {}, design = start, author = false) {
+  const model = new DesignModel({ ...all, ...options }, design, undefined, { author });
   const said: string[] = [];
   const panel = new ThermalPanel({
     model,
@@ -94,6 +94,31 @@ it("a path without its last layer keeps its surface and no empty list", () => {
     film: 50,
   });
   expect([ed.canRemoveLayer("l1"), ed.canAddLayer("l2")]).toEqual([false, false]);
+});
+
+it("an author's body beside another gets room in the drawing, and a key never removes it", () => {
+  const { ed, model, panel, said } = editing({}, start, true);
+  model.commit(({ bodies }) => bodies.push(body("d", 10.5)));
+  const { bodies } = layOutHeat(model.design, model.design, ed.unit);
+  expect(bodies.get("c")!.x1).toBeLessThan(bodies.get("d")!.x0);
+  ed.select({ kind: "body", id: "d" });
+  panel.removeSelected();
+  expect([model.design.bodies.length, said]).toEqual([4, []]);
+});
+
+it("the colours of a run never get a narrower scale", () => {
+  const { panel } = editing();
+  const scaleAfter = (low: number, high: number) => {
+    const state = { time: 1, temperatures: {}, flows: {}, scale: [0, 1000] };
+    const values = { min_temperature: low, max_temperature: high };
+    panel.showReport({ state: state as never, values, checked: false, running: true });
+    return (panel as unknown as { report: { state: { scale: number[] } } }).report.state.scale;
+  };
+  expect([scaleAfter(20, 31), scaleAfter(20, 84), scaleAfter(45, 50)]).toEqual([
+    [20, 40],
+    [20, 90],
+    [20, 90],
+  ]);
 });
 
 it("a dragged body stands on the grid and never on another", () => {

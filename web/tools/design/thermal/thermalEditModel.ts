@@ -17,7 +17,7 @@ export type ThermalTool = "link" | "sensor";
 
 const grid = 0.5; // drawing units
 
-/** What a learner does to a heat network. */
+/** The operations on a heat network. */
 export class ThermalEditModel extends KindEditModel<
   ThermalDesign,
   ThermalEditorOptions,
@@ -25,6 +25,8 @@ export class ThermalEditModel extends KindEditModel<
 > {
   private linkFrom: string | null = null;
   private sensorInHand: string | undefined;
+  /** The bodies as they were before the drag under way. */
+  private bodiesAtRest: readonly ThermalBody[] = [];
 
   protected override has({ kind, id }: Selection): boolean {
     const { bodies, links, heaters = [], sensors = [] } = this.design;
@@ -36,6 +38,17 @@ export class ThermalEditModel extends KindEditModel<
       sensor: sensors,
     };
     return lists[kind]?.some(thing => thing.id === id) ?? false;
+  }
+
+  /**
+   * The unit of the drawing's layout. A learner's drawing keeps that of the lesson's start. An author may
+   * add bodies close to others, so the unit follows the design, except during a drag.
+   */
+  get unit(): number {
+    const { model, design } = this;
+    if (!model.author) return layoutUnit(model.start.bodies);
+    if (!model.dragging) this.bodiesAtRest = design.bodies;
+    return layoutUnit(this.bodiesAtRest);
   }
 
   body(id: string): ThermalBody | undefined {
@@ -58,7 +71,7 @@ export class ThermalEditModel extends KindEditModel<
     return this.options.lockedLinks?.includes(link) ?? false;
   }
 
-  /** Whether the tool can do anything in this lesson. */
+  /** Whether the lesson offers the tool and there is something to use it on. */
   offers(tool: ThermalTool): boolean {
     return this.allowed(tool) && (tool === "link" || this.currentSensor !== undefined);
   }
@@ -69,7 +82,7 @@ export class ThermalEditModel extends KindEditModel<
 
   // Heat paths
 
-  /** The end from which the next heat path goes: a body or the surroundings. */
+  /** The first end, a body or the surroundings, of the heat path that is being drawn. */
   get pendingEnd(): string | null {
     const from = this.linkFrom;
     return from !== null && (from === ambient || this.body(from)) ? from : null;
@@ -81,7 +94,7 @@ export class ThermalEditModel extends KindEditModel<
     return pending;
   }
 
-  /** Begins a heat path at a body or the surroundings, or ends it there. */
+  /** Uses a tap on a body or the surroundings as the first or second end of a heat path. */
   tapForLink(end: string): "first" | "same" | "added" | "refused" {
     const from = this.pendingEnd;
     if (from === null || from === end) {
@@ -92,13 +105,11 @@ export class ThermalEditModel extends KindEditModel<
     return this.join(from, end) ? "added" : "refused";
   }
 
-  /** The new path is selected, as its layers are what comes next. */
+  /** Adds a heat path and selects it, so that its card offers the layers. */
   join(a: string, b: string): boolean {
     const { start } = this.model;
     const { design } = this;
-    if (design.links.length >= thermalLimits.links) {
-      return this.refuse("more links than the task allows");
-    }
+    if (!this.hasRoom("links", design.links, thermalLimits.links)) return false;
     const things = [design, start].flatMap(({ bodies, links, heaters = [], sensors = [] }) => [
       ...bodies,
       ...links,
@@ -117,7 +128,10 @@ export class ThermalEditModel extends KindEditModel<
     return kept;
   }
 
-  /** Heat goes over to air or water at a surface, and between bodies through a layer. */
+  /**
+   * A new path to the surroundings gets a surface, one between bodies a layer, as far as they are
+   * offered.
+   */
   private newPassage(a: string, b: string): Pick<ThermalLink, "film" | "layers"> {
     const film = this.options.films?.[0];
     const layer = this.newLayer;
@@ -150,7 +164,7 @@ export class ThermalEditModel extends KindEditModel<
     return this.canLayer(id) && this.newLayer !== undefined && layers.length < most;
   }
 
-  /** A path without layers needs a surface. */
+  /** A path must keep a layer unless it has a surface. */
   canRemoveLayer(id: string): boolean {
     const { layers = [], film } = this.link(id) ?? {};
     return this.canLayer(id) && (layers.length > 1 || film !== undefined);
@@ -186,6 +200,7 @@ export class ThermalEditModel extends KindEditModel<
   override removeSelected(): boolean {
     const { selected } = this;
     if (!selected || this.canRemove) return super.removeSelected();
+    if (this.model.author) return false;
     return this.refuse(
       selected.kind === "link"
         ? `link '${selected.id}' cannot be removed`
@@ -211,7 +226,7 @@ export class ThermalEditModel extends KindEditModel<
     });
   }
 
-  /** The thermometer that the tool moves: the one touched last. */
+  /** The thermometer that the tool moves: the one selected last, or the first. */
   get currentSensor(): string | undefined {
     const { sensors = [] } = this.design;
     return (sensors.find(({ id }) => id === this.sensorInHand) ?? sensors[0])?.id;
@@ -235,13 +250,13 @@ export class ThermalEditModel extends KindEditModel<
     return true;
   }
 
-  /** A body that would cover another waits beside it. */
+  /** Moves a body on the grid, except to places where it would cover another body. */
   dragMove(id: string, toX: number, toY: number): void {
     const present = this.body(id);
     const [x, y] = [toX, toY].map(value => roundTo(Math.round(value / grid) * grid, 6));
     if (!present || x === undefined || y === undefined) return;
     if (present.x === x && present.y === y) return;
-    const unit = layoutUnit(this.model.start.bodies);
+    const { unit } = this;
     const box = bodyBox({ x, y }, unit);
     const others = this.design.bodies.filter(body => body.id !== id);
     if (others.some(other => overlaps(box, bodyBox(other, unit)))) return;

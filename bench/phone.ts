@@ -1,0 +1,78 @@
+import type { Browser } from "@playwright/test";
+import { type Figure, median } from "./figure.ts";
+import { withLab } from "./labPage.ts";
+
+const loads = 7;
+/** How much slower than this machine the phone's processor is. */
+const slowness = 6;
+/** One lesson that opens in 3D, and one that opens for building. */
+const linked = ["inclined-plane-lesson", "circuit-basics"];
+
+interface Times {
+  ready: number;
+  /** The lesson can be read and started. */
+  shown: number;
+  /** Its first picture in 3D is drawn too. */
+  drawn: number;
+}
+
+/** How soon a cheap phone has the page, and the lesson that a teacher's link leads to. */
+export const figures = () =>
+  withLab(async (browser, address) => {
+    const plain = await visits(browser, `${address}?lang=en`);
+    const result: Figure[] = [
+      { name: `ready, median of ${loads} cold loads`, value: plain("ready"), unit: "ms" },
+    ];
+    for (const lesson of linked) {
+      const times = await visits(browser, `${address}?lang=en&lesson=${lesson}`);
+      result.push(
+        { name: `link to ${lesson}: shown`, value: times("shown"), unit: "ms" },
+        { name: `link to ${lesson}: drawn in 3D`, value: times("drawn"), unit: "ms" },
+      );
+    }
+    return result;
+  });
+
+/** Opens the address as a new visitor again and again. Returns the median of any of the times. */
+async function visits(browser: Browser, address: string): Promise<(time: keyof Times) => number> {
+  const all: Times[] = [];
+  // the first visit also starts what the browser itself needs
+  for (let visit = 0; visit <= loads; visit++) {
+    const times = await load(browser, address);
+    if (visit > 0) all.push(times);
+  }
+  return time => median(all.map(times => times[time]));
+}
+
+async function load(browser: Browser, address: string): Promise<Times> {
+  const context = await browser.newContext({
+    viewport: { width: 360, height: 740 },
+    deviceScaleFactor: 2,
+    isMobile: true,
+    hasTouch: true,
+  });
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  await session.send("Emulation.setCPUThrottlingRate", { rate: slowness });
+  const lesson = new URL(address).searchParams.has("lesson");
+  // as text, since the loader of these files would wrap named functions in a call of its own
+  await page.addInitScript(`{
+    const times = {};
+    const look = now => {
+      const start = document.getElementById("bStart");
+      if (start && !start.disabled) times.shown ??= now;
+      const timing = window.__vorn?.timing();
+      if (timing) times.ready = timing.readyMs;
+      if (timing && (timing.lastImportMs > 0 || !${lesson})) {
+        times.drawn = now;
+        window.__phone = times;
+      } else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  }`);
+  await page.goto(address);
+  await page.waitForFunction(() => "__phone" in window);
+  const times = await page.evaluate<Times>("window.__phone");
+  await context.close();
+  return times;
+}

@@ -1,0 +1,73 @@
+import { readFileSync } from "node:fs";
+import { expectAccessible } from "./accessible.ts";
+import { expect, lessonOpen, openLesson, runState, test } from "./page.ts";
+
+// The main road in languages whose texts are fetched when they are chosen.
+
+function textsOf(language: string, page: "lab" | "studio"): Record<string, string> {
+  return JSON.parse(readFileSync(`web/locales/${language}/${page}.json`, "utf8")).strings;
+}
+
+for (const [language, direction, width] of [
+  ["ar", "rtl", 360],
+  ["am", "ltr", 1280],
+] as const) {
+  test.describe(`in ${language} at ${width} pixels`, () => {
+    test.use({ viewport: { width, height: 800 } });
+
+    test("a learner chooses the language, runs a lesson and builds; the class watches", async ({
+      page,
+    }) => {
+      const texts = textsOf(language, "lab");
+      const named = (key: string) => page.getByRole("button", { name: texts[key]!, exact: true });
+      const fetched: Promise<string>[] = [];
+      page.on("response", response => {
+        if (response.url().endsWith(".js")) fetched.push(response.text());
+      });
+      const tableFetched = async () =>
+        (await Promise.all(fetched)).some(script => script.includes(texts.home_lead!));
+
+      await page.goto("/?lang=en");
+      await expect(page.locator(".home-build").first()).toBeVisible();
+      await page.locator("#btnLang").click();
+      expect(await tableFetched()).toBe(false);
+      await page.locator(`[data-choice=${language}]`).click();
+      await expect(page.locator("html")).toHaveAttribute("dir", direction);
+      await expect.poll(tableFetched).toBe(true);
+      await page.locator("#langDone").click();
+      await expect(page.getByText(texts.home_lead!)).toBeVisible();
+      await expectAccessible(page, "home");
+
+      await page.getByRole("button", { name: texts.grp_mechanics! }).first().click();
+      await page.locator(".lib-lesson").first().click();
+      await lessonOpen(page);
+      await named("start").click();
+      await expect.poll(() => runState(page)).toBe("stopped");
+      await expect(named("runAgain")).toBeVisible();
+      await page.getByRole("tab", { name: texts.tab_results! }).click();
+      await expect(page.getByRole("heading", { name: texts.readouts! })).toBeVisible();
+      await expectAccessible(page, "results");
+
+      await openLesson(page, "circuit-basics", `lang=${language}`);
+      await named("start").click();
+      await expect(page.locator("#bResults")).toContainText(texts.iss_loose_battery!);
+      await expectAccessible(page, "a circuit to build");
+      await page.locator("#btnClass").click();
+      await expect(named("cls_hide")).toBeVisible();
+      await expectAccessible(page, "classroom");
+    });
+  });
+}
+
+test("a teacher begins a lesson in Arabic", async ({ page }) => {
+  const texts = textsOf("ar", "studio");
+  await page.goto("/studio.html?lang=ar");
+  await expect(page.getByRole("heading", { level: 1, name: texts.startTitle! })).toBeVisible();
+  await expectAccessible(page, "chooser");
+  await page.locator("#sNewThermal").click();
+  await page.locator("#nav_experiment").click();
+  await page.locator("#addCase").click();
+  // the unit stays behind its number
+  await expect(page.locator("[data-calc]").first()).toHaveText(/: \u2068[\d.]+ °C\u2069$/);
+  await expectAccessible(page, "guided experiment");
+});

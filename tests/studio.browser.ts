@@ -1,0 +1,243 @@
+import { expectAccessible } from "./accessible.ts";
+import { expect, test } from "./page.ts";
+import {
+  addCase,
+  exportLesson,
+  faultsOf,
+  newLesson,
+  openInLab,
+  openSection,
+  writeTexts,
+} from "./studioHand.ts";
+
+const sections = ["design", "experiment", "goals", "editor", "tasks", "notes", "info", "export"];
+
+test("a lesson goes from the choice of its kind to the Lab", async ({ page }) => {
+  await newLesson(page, "Structure");
+  await page.locator('[data-k="info::title:en"]').fill("A small bridge");
+  await expect(page.locator("#sTitle")).toHaveText("A small bridge");
+  await page.locator("#dAddParam").selectOption({ label: "Node B: x position = 4 m" });
+
+  // an unreadable number stays as it was typed, with its reason, and the lesson keeps the old one
+  const least = page.locator('[data-k="dpmin_node_b_x"]');
+  await least.fill("wide");
+  await least.press("Tab");
+  await expect(page.locator("[data-valmsg]")).toContainText("Until then the lesson keeps 0 m");
+  await least.fill("2");
+  await least.press("Tab");
+  await expect(page.locator("[data-valmsg]")).toHaveCount(0);
+  await expect(least).toHaveValue("2 m");
+
+  // a field that was left empty says so, and only there
+  await openSection(page, "experiment");
+  await page.locator('[data-k="experiment::title:en"]').focus();
+  await page.keyboard.press("Tab");
+  await expect(page.locator("#sMain .fieldmsg")).toHaveText(["Not written yet (English)"]);
+
+  await addCase(page);
+  await openSection(page, "goals");
+  await page.locator("#addGoal").click();
+  await page.locator("#addStep").click();
+  await openSection(page, "tasks");
+  await page.locator("#addTask").click();
+  await page.locator('[data-k="tcadd_0"]').click();
+  await page.locator('[data-k="tcop_0_0"]').selectOption("lt");
+  await page.locator('[data-k="tcval_0_0"]').fill("1");
+  await page.locator('[data-k="tcval_0_0"]').press("Tab");
+  await expect(page.locator("[data-task-cases]")).toHaveText("Possible - shown by case: 1");
+  await openSection(page, "notes");
+  await page.locator("#addNote").click();
+
+  await page.locator("#sExport").click();
+  await expect(page.locator("#sStatus")).toContainText("Problems to fix first");
+  await writeTexts(page);
+  expect(await faultsOf(page)).toEqual([]);
+
+  await page.locator("#xPreview").click();
+  const lab = page.frameLocator("#sFrame");
+  await expect(lab.locator("#lessonTitle")).toHaveText("A small bridge");
+  await page.locator("#sPreviewClose").click();
+
+  const file = await exportLesson(page);
+  await openInLab(page, file);
+  await expect(page.locator("#lessonTitle")).toHaveText("A small bridge");
+  await page.locator("#bStart").click();
+  await expect(page.locator("#status")).toContainText(/./);
+});
+
+test("every section can be read aloud and fits a phone", async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 });
+  await newLesson(page, "Structure");
+  for (const section of sections) {
+    await page.locator("#sNavToggle").click();
+    await openSection(page, section);
+    await expectAccessible(page, section);
+  }
+});
+
+test("drafts outlive the page, and their backup brings them back", async ({ page }) => {
+  await newLesson(page, "Structure");
+  await page.locator('[data-k="info::title:en"]').fill("First");
+  // the page ends before the pause after which it saves
+  await page.reload();
+  await expect(page.locator("#sStatus")).toHaveText("Draft restored: First");
+
+  await page.locator("#sNew").click();
+  await page.locator("#sNewThermal").click();
+  await expect(page.locator("#sMain h2")).toHaveText("Heat network");
+  await page.locator('[data-k="info::title:en"]').fill("Second");
+  await page.locator("#sMore").click();
+  await page.locator("#sDraftsOpen").click();
+  const download = page.waitForEvent("download");
+  await page.locator("#drBackup").click();
+  const backup = await (await download).path();
+
+  page.on("dialog", dialog => dialog.accept());
+  await page.locator("#deleteDraft").click();
+  await expect(page.locator("#sStatus")).toHaveText("Draft deleted.");
+  await page.locator("#sStartDrafts").click();
+  await expect(page.locator("#sDrafts option")).toHaveCount(2);
+  await page.locator("#drFile").setInputFiles(backup);
+  await expect(page.locator("#sDrafts option")).toHaveCount(3);
+  const second = await page.locator("#sDrafts option", { hasText: "Second" }).getAttribute("value");
+  await page.locator("#sDrafts").selectOption(second);
+  await expect(page.locator("#sTitle")).toHaveText("Second");
+});
+
+test("what can't be saved is said, and given up only by its author", async ({ page }) => {
+  await newLesson(page, "Structure");
+  const title = page.locator('[data-k="info::title:en"]');
+  await title.fill("Safe");
+  await expect(page.locator("#sSaved")).toHaveText("Saved on this device");
+  await page.evaluate(() => {
+    const full = () => {
+      throw new DOMException("disk full", "QuotaExceededError");
+    };
+    Object.assign(IDBObjectStore.prototype, { put: full });
+    Object.assign(Storage.prototype, { setItem: full });
+  });
+  await title.fill("Lost if nobody asks");
+  await expect(page.locator("#sSaved")).toHaveText(
+    "Not saved: there is no room left on this device",
+  );
+
+  const questions: string[] = [];
+  let answer = false;
+  page.on("dialog", async dialog => {
+    questions.push(dialog.type());
+    await (answer ? dialog.accept() : dialog.dismiss());
+  });
+  await page.locator("#sNew").click();
+  await page.locator("#sNewThermal").click();
+  await expect.poll(() => questions).toEqual(["confirm"]);
+  await expect(title).toHaveValue("Lost if nobody asks");
+  await page.keyboard.press("Escape");
+
+  // neither a damaged nor a foreign file changes anything
+  for (const text of ["{", '{"format":"vornalis-project","version":1}']) {
+    const file = { name: "a.vorndrafts", mimeType: "application/json", buffer: Buffer.from(text) };
+    await page.locator("#drFile").setInputFiles(file);
+    await expect(page.locator("#sStatus")).toHaveText(
+      "This file is not a backup of Studio drafts.",
+    );
+    await page.locator("#sStatus").evaluate(line => line.replaceChildren());
+  }
+
+  answer = true;
+  await page.reload();
+  expect(questions).toEqual(["confirm", "beforeunload"]);
+  await expect(page.locator("#sStatus")).toHaveText("Draft restored: Safe");
+});
+
+test("what was called saved outlives a crash", async ({ page, context }) => {
+  await newLesson(page, "Structure");
+  await page.locator('[data-k="info::title:en"]').fill("Here to stay");
+  await expect(page.locator("#sSaved")).toHaveText("Saving…");
+  await expect(page.locator("#sSaved")).toHaveText("Saved on this device");
+  const devtools = await context.newCDPSession(page);
+  devtools.send("Page.crash").catch(() => {});
+  await page.waitForEvent("crash");
+  const next = await context.newPage();
+  await next.goto("studio.html?lang=en");
+  await expect(next.locator("#sStatus")).toHaveText("Draft restored: Here to stay");
+});
+
+test("two windows with one draft lose no work", async ({ page, context }) => {
+  await newLesson(page, "Structure");
+  await expect(page.locator("#sSaved")).toHaveText("Saved on this device");
+  const other = await context.newPage();
+  await other.goto("studio.html?lang=en");
+  await expect(other.locator("#sStatus")).toContainText("Draft restored");
+  const title = '[data-k="info::title:en"]';
+  await page.locator(title).fill("Here");
+  // a window without changes of its own takes over those that the other saves
+  await expect(other.locator(title)).toHaveValue("Here");
+  await Promise.all([page.locator(title).fill("Ours"), other.locator(title).fill("Theirs")]);
+  await expect
+    .poll(() =>
+      page.evaluate(async () => (await window.__studio.drafts()).map(({ title }) => title)),
+    )
+    .toEqual(expect.arrayContaining(["Ours", "Theirs"]));
+});
+
+test("a lesson can be made with the keyboard alone", async ({ page }) => {
+  await page.goto("studio.html?lang=en");
+  await expect(page.locator("#sNewStructure")).toBeVisible();
+  const press = (...keys: string[]) =>
+    keys.reduce((done, key) => done.then(() => page.keyboard.press(key)), Promise.resolve());
+  /** Goes forward through the page until the element has the focus. */
+  const reach = async (selector: string) => {
+    for (let steps = 0; steps < 90; steps++) {
+      if (
+        await page
+          .locator(selector)
+          .first()
+          .evaluate(element => element === document.activeElement)
+      )
+        return;
+      await press("Tab");
+    }
+    throw new Error(`the keyboard doesn't reach ${selector}`);
+  };
+  const write = async (k: string, text: string) => {
+    await reach(`[data-k="${k}"]`);
+    await page.keyboard.type(text);
+  };
+  await reach("#sNewStructure");
+  await press("Enter");
+  await write("info::title:en", "Bridge");
+  await reach("#dAddParam");
+  await press("ArrowDown", "ArrowDown", "Enter");
+  await reach("#pathNext");
+  await press("Enter");
+  await write("experiment::title:en", "Load");
+  await write("experiment::objective:en", "Find out");
+  await reach("#addCase");
+  await press("Enter");
+  await expect(page.locator("[data-calc]")).toContainText("engine");
+  await reach("[data-k=use_case1]");
+  await press("Enter");
+  for (const heading of [
+    "Goals & steps",
+    "Student's builder",
+    "Tasks",
+    "Notes",
+    "About the lesson",
+  ]) {
+    await reach("#pathNext");
+    await press("Enter");
+    await expect(page.locator("#sMain h2")).toHaveText(heading);
+  }
+  await write("info::description:en", "A bridge of three bars");
+  await reach("#addAuthor");
+  await press("Enter");
+  await press("Shift+Tab", "Shift+Tab");
+  await page.keyboard.type("Grace Okafor");
+  await reach("#pathNext");
+  await press("Enter");
+  await expect(page.locator("#verdict")).toHaveText("Everything is ready to export.");
+  const download = page.waitForEvent("download");
+  await reach("#xExport");
+  await press("Enter");
+  expect((await download).suggestedFilename()).toBe("bridge-1.0.0.vornpack");
+});

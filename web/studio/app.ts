@@ -1,0 +1,331 @@
+import { html, render } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
+import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
+import { studioText } from "../i18n/studioTexts.ts";
+import type { TextParameters } from "../i18n/textCatalog.ts";
+import { byId, setText } from "../page/dom.ts";
+import { PageStatus, type Telling } from "../page/pageStatus.ts";
+import { createEngineRegistry } from "../tools/lessonCode.ts";
+import { Checking } from "./checking.ts";
+import { hideChooser, showChooser } from "./chooser.ts";
+import type { FormContext } from "./form/context.ts";
+import { wordedReason } from "./issues/reasons.ts";
+import { issueText } from "./issues/texts.ts";
+import { type KindForms, loadForms } from "./kinds/index.ts";
+import { createLesson } from "./lessons.ts";
+import { contentLanguage, writtenText } from "./model/bilingual.ts";
+import type { CheckReport } from "./model/check.ts";
+import { describeEngines } from "./model/compiler.ts";
+import type { StudioDraft } from "./model/draft.ts";
+import type { DraftRecord, DraftStore } from "./model/draftStores.ts";
+import type { CheckIssue, IssuePlace, StudioSection } from "./model/issues.ts";
+import { placeKey } from "./model/issueVisibility.ts";
+import { draftKind, kindOf, type LessonKind, newDraft } from "./model/kinds.ts";
+import { drawNavigation, pathButtons } from "./navigation.ts";
+import { OpenDraft } from "./openDraft.ts";
+import { markContent, translate } from "./pageTexts.ts";
+import { PanelSlots } from "./panels/slots.ts";
+import { scrollPastDrawings } from "./panels/wheel.ts";
+import { Pressing } from "./pressing.ts";
+import { LessonPreview } from "./preview.ts";
+import { Saving } from "./saving.ts";
+import { lessonHead } from "./sections/about.ts";
+import { commonForms } from "./sections/index.ts";
+import { firstSection, sectionKey } from "./sections.ts";
+import { storeFailure } from "./storeFailures.ts";
+
+/** The Studio page: the open draft, and what is drawn, checked and stored of it. */
+export class StudioApp implements FormContext {
+  lang: string;
+  /** No lesson is open; the page asks for one. */
+  welcome = true;
+  open = new OpenDraft(newDraft());
+  readonly store: DraftStore;
+  /** A translator looks at the page's texts. */
+  readonly textsPreview: boolean;
+  readonly registry: EngineRegistry = createEngineRegistry();
+  readonly engines = describeEngines(this.registry);
+  readonly status = new PageStatus(() => byId("sStatus"));
+  readonly panels = new PanelSlots(() => this.changed());
+  readonly saving: Saving;
+  readonly checking: Checking;
+  readonly preview = new LessonPreview(this);
+  private readonly pressing = new Pressing(() => this.drawIfDue());
+  private forms: KindForms = {};
+  private replacing = false;
+  private drawingSoon = false;
+
+  constructor(store: DraftStore, textsPreview = false, lang = "en") {
+    this.lang = lang;
+    this.store = store;
+    this.textsPreview = textsPreview;
+    this.saving = new Saving({
+      store,
+      record: () => this.record(),
+      told: () => this.showSaving(),
+    });
+    scrollPastDrawings();
+    this.checking = new Checking(
+      () => [this.draft, this.registry, this.open.sourceFiles],
+      () => {
+        markContent(this);
+        this.redraw();
+      },
+    );
+  }
+
+  get draft(): StudioDraft {
+    return this.open.draft;
+  }
+
+  get sourceFiles(): OpenDraft["sourceFiles"] {
+    return this.open.sourceFiles;
+  }
+
+  get exampleIndex(): number {
+    return this.open.exampleIndex;
+  }
+
+  set exampleIndex(index: number) {
+    this.open.exampleIndex = index;
+  }
+
+  get kind(): LessonKind {
+    return draftKind(this.draft);
+  }
+
+  get report(): CheckReport | null {
+    return this.checking.report;
+  }
+
+  // Texts
+
+  text(key: string, vars?: TextParameters): string {
+    return studioText(this.lang, key, vars);
+  }
+
+  sectionName(section: StudioSection): string {
+    return this.text(sectionKey(this.kind, section));
+  }
+
+  /** The lesson's title for a reader of the interface language. */
+  titleOf({ info, langs }: Pick<StudioDraft, "info" | "langs"> = this.draft): string {
+    const languages = [contentLanguage(this.lang), ...langs, "en", "ru"] as const;
+    const titles = languages.map(language => writtenText(info.title, language));
+    return titles.find(title => title !== "") ?? this.text("untitled");
+  }
+
+  issueText(issue: CheckIssue): string {
+    return issueText(this.draft, issue, this.lang, refusal => this.reason(refusal));
+  }
+
+  reason(refusal: string): string {
+    return wordedReason(refusal, this.lang, this.forms.words?.(this));
+  }
+
+  tell(telling: Telling, refused = false): void {
+    this.status.set(telling, refused);
+  }
+
+  // Changes
+
+  /** The open draft as the store keeps it. */
+  record(): DraftRecord {
+    const { uid, draft, source } = this.open;
+    // two windows may save in the same millisecond, and their saves are told apart by the time
+    const part = Math.random().toFixed(6).slice(-6);
+    const updatedAt = new Date().toISOString().replace("Z", `${part}Z`);
+    return { uid, title: this.titleOf(), updatedAt, draft: structuredClone(draft), source };
+  }
+
+  typed(): void {
+    setText(byId("sTitle"), this.titleOf());
+    this.saving.edited();
+    // the next report draws the form
+    this.checking.soon();
+  }
+
+  changed(): void {
+    if (this.welcome) return;
+    this.redraw();
+    this.saving.edited();
+    this.checking.soon();
+  }
+
+  issuesAt(place: IssuePlace): readonly CheckIssue[] {
+    const found = this.checking.issuesByPlace.get(placeKey(place)) ?? [];
+    return found.filter(({ level, where }) => level !== "advice" && this.open.seen.shows(where));
+  }
+
+  /**
+   * Opens another draft, once the present one is safe or its author gives it up. `make` is called
+   * only then. Tells whether it is open.
+   */
+  async replaceDraft(kind: LessonKind, make: () => OpenDraft): Promise<boolean> {
+    if (this.replacing) return false;
+    this.replacing = true;
+    try {
+      const forms = await this.fetchForms(kind);
+      if (!forms || !(await this.mayLeaveDraft())) return false;
+      this.open = make();
+      this.forms = forms;
+      this.welcome = false;
+      hideChooser();
+      this.saving.begin(this.open.storedAt);
+      this.checking.forget();
+      if (this.open.storedAt === "") {
+        this.saving.edited();
+        void this.saving.flush();
+      }
+      this.draw();
+      this.checking.soon(0);
+      return true;
+    } finally {
+      this.replacing = false;
+    }
+  }
+
+  private async fetchForms(kind: LessonKind): Promise<KindForms | undefined> {
+    try {
+      return await loadForms(kind);
+    } catch (failure) {
+      console.warn("the forms could not be fetched:", failure);
+      if (!this.welcome) hideChooser();
+      this.tell(() => this.text("formsMissing"), true);
+      return undefined;
+    }
+  }
+
+  private async mayLeaveDraft(): Promise<boolean> {
+    while (this.saving.dirty) {
+      if (await this.saving.flush()) return true;
+      if (this.saving.state === "failed") {
+        return confirm(this.text("confirmNew", { why: this.unsavedReason() }));
+      }
+    }
+    return true;
+  }
+
+  /** No draft is open any more; the page asks for a new one. */
+  closeDraft(): void {
+    this.welcome = true;
+    this.open = new OpenDraft(newDraft("electrical", [contentLanguage(this.lang)]));
+    this.forms = {};
+    this.saving.count = 0;
+    this.saving.begin("");
+    this.checking.forget();
+    this.draw();
+  }
+
+  // The page
+
+  /** Shows the page in another language. */
+  show(lang: string): void {
+    this.lang = lang;
+    translate(this);
+    markContent(this);
+    this.status.translate();
+    this.showSaving();
+    this.draw();
+  }
+
+  go(section: StudioSection, place?: IssuePlace): void {
+    const { open } = this;
+    open.section = section;
+    if (section === "export") open.seen.attemptAll();
+    if (place) open.seen.attempt(place.section);
+    const hadFocus = byId("sMain").contains(document.activeElement);
+    this.draw();
+    const found = place && elementAt(place);
+    if (found) {
+      for (const fold of byId("sMain").querySelectorAll("details")) {
+        if (fold.contains(found)) fold.open = true;
+      }
+      found.scrollIntoView({ block: "center" });
+      found.querySelector<HTMLElement>("input, textarea, select")?.focus({ preventScroll: true });
+      return;
+    }
+    const heading = byId("sMain").querySelector<HTMLElement>("h2");
+    heading?.scrollIntoView({ block: "start" });
+    // the button that was pressed went with its section
+    if (hadFocus) heading?.focus({ preventScroll: true });
+  }
+
+  /** The author has worked on the field, so its faults may be said. */
+  touch(key: string): void {
+    this.open.seen.touch(key);
+    this.redraw();
+  }
+
+  /** Draws the page again before the next event, once for all that changes until then. */
+  redraw(): void {
+    if (this.drawingSoon) return;
+    this.drawingSoon = true;
+    queueMicrotask(() => this.drawIfDue());
+  }
+
+  private drawIfDue(): void {
+    if (this.drawingSoon && !this.pressing.now) this.draw();
+  }
+
+  draw(): void {
+    this.drawingSoon = false;
+    document.body.classList.toggle("welcome", this.welcome);
+    setText(byId("sTitle"), this.welcome ? "" : this.titleOf());
+    if (this.welcome) this.choose(false);
+    drawNavigation(this, byId("sNav"));
+    this.panels.drawing(() => render(this.section(), byId("sMain")));
+  }
+
+  private section(): unknown {
+    if (this.welcome) return "";
+    const { section, uid } = this.open;
+    const own = this.forms[section];
+    const draw =
+      own && isKept(this.draft, section) ? keptExperiment : (own ?? commonForms[section]);
+    return keyed(
+      `${uid}/${this.kind}/${section}`,
+      html`<h2 tabindex="-1">${this.sectionName(section)}</h2>
+        ${section === firstSection(this.kind) ? lessonHead(this) : ""}
+        ${draw?.(this)}${pathButtons(this)}`,
+    );
+  }
+
+  /** Asks for the kind of a new lesson. */
+  choose(asDialog: boolean): void {
+    showChooser(this.lang, asDialog, kind => createLesson(this, kind));
+  }
+
+  private unsavedReason(): string {
+    return storeFailure(this.saving.failure, this.lang);
+  }
+
+  private showSaving(): void {
+    const { state } = this.saving;
+    const texts = { clean: "", saving: this.text("saving"), saved: this.text("saved") };
+    const line = byId("sSaved");
+    setText(
+      line,
+      state === "failed" ? this.text("notSaved", { why: this.unsavedReason() }) : texts[state],
+    );
+    line.className = state;
+  }
+}
+
+/** Whether the section would show what an opened pack keeps as it is. */
+function isKept(draft: StudioDraft, section: StudioSection): boolean {
+  if (!draft.passthrough) return false;
+  return section === "experiment" || !kindOf(draft).besides;
+}
+
+const keptExperiment = (app: StudioApp) => html`<div class="warnbox">${app.text("keptExp")}</div>`;
+
+/** The field of a place, or else the thing of a list that it belongs to. */
+function elementAt(place: IssuePlace): HTMLElement | undefined {
+  const fields = [...byId("sMain").querySelectorAll<HTMLElement>("[data-where]")];
+  const item = placeKey({ ...place, field: "" });
+  return (
+    fields.find(({ dataset }) => dataset.where === placeKey(place)) ??
+    fields.find(({ dataset }) => dataset.where?.startsWith(item))
+  );
+}

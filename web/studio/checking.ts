@@ -1,0 +1,97 @@
+import { type CheckReport, checkDraftSteps } from "./model/check.ts";
+import type { CheckIssue } from "./model/issues.ts";
+import { placeKey } from "./model/issueVisibility.ts";
+
+const pause = 250; // ms after the last edit
+/** Milliseconds of a frame for the check; between its pieces the page draws and answers. */
+const slice = 8;
+
+type CheckedDraft = Parameters<typeof checkDraftSteps>;
+
+/** Checks the open draft after each edit, a little at a time, and keeps what was found last. */
+export class Checking {
+  report: CheckReport | null = null;
+  /** The report's issues by the keys of their places. */
+  issuesByPlace: ReadonlyMap<string, readonly CheckIssue[]> = new Map();
+  /** An edit is still to be checked. */
+  pending = false;
+  /** When the page was last drawn, or the check began. */
+  private shown = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** `draft` gives what is to be checked now; `found` is called with each new report. */
+  constructor(
+    private readonly draft: () => CheckedDraft,
+    private readonly found: () => void,
+  ) {}
+
+  soon(delay = pause): void {
+    this.pending = true;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.shown = performance.now();
+      this.work(checkDraftSteps(...this.draft()));
+    }, delay);
+  }
+
+  /** Checks the draft to the end while the page waits. */
+  now(): CheckReport {
+    clearTimeout(this.timer);
+    const steps = checkDraftSteps(...this.draft());
+    for (;;) {
+      const { done, value } = steps.next();
+      if (done) return this.keep(value);
+    }
+  }
+
+  /** Another draft is open: what was found no longer holds. */
+  forget(): void {
+    this.pending = false;
+    clearTimeout(this.timer);
+    this.report = null;
+    this.issuesByPlace = new Map();
+  }
+
+  private work(steps: ReturnType<typeof checkDraftSteps>): void {
+    const begun = performance.now();
+    let spent = 0;
+    let left = slice;
+    while (spent < left) {
+      const { done, value } = steps.next();
+      if (done) {
+        // drawing what was found takes a while itself
+        this.timer = setTimeout(() => this.keep(value));
+        return;
+      }
+      left = value === "long" ? slice / 2 : slice;
+      spent = performance.now() - begun;
+    }
+    this.timer = setTimeout(() => {
+      // a long check must not keep back what was written meanwhile
+      if (begun - this.shown > pause) {
+        this.shown = Number.POSITIVE_INFINITY;
+        this.found();
+        this.timer = setTimeout(() => this.work(steps));
+      } else this.work(steps);
+    });
+  }
+
+  private keep(report: CheckReport): CheckReport {
+    this.pending = false;
+    this.report = report;
+    this.issuesByPlace = byPlace(report.issues);
+    this.found();
+    return report;
+  }
+}
+
+function byPlace(issues: readonly CheckIssue[]): ReadonlyMap<string, CheckIssue[]> {
+  const places = new Map<string, CheckIssue[]>();
+  for (const issue of issues) {
+    const key = placeKey(issue.where);
+    const there = places.get(key);
+    if (there) there.push(issue);
+    else places.set(key, [issue]);
+  }
+  return places;
+}

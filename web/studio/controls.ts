@@ -1,0 +1,87 @@
+import { labText, labTexts } from "../i18n/labTexts.ts";
+import { readLanguageChoice } from "../i18n/languageChoice.ts";
+import { openLanguageDialog } from "../i18n/languageDialog.ts";
+import { studioTexts } from "../i18n/studioTexts.ts";
+import { byId } from "../page/dom.ts";
+import { wireFileChoice } from "../page/fileChoice.ts";
+import { languageChooser } from "../page/language.ts";
+import { withIcon } from "../tools/widgets/buttons.ts";
+import { makeIcon } from "../tools/widgets/icons.ts";
+import { bindMenuButton } from "../tools/widgets/menu.ts";
+import type { StudioApp } from "./app.ts";
+import { hideChooser } from "./chooser.ts";
+import { backUp, deleteDraft, openDrafts, restore, switchDraft } from "./drafts.ts";
+import { exportPack } from "./exporting.ts";
+import { openList } from "./form/openList.ts";
+import { openFile } from "./lessons.ts";
+import { preview } from "./preview.ts";
+
+/** Makes everything that always stands on the page do its work. */
+export function wire(app: StudioApp): void {
+  const click = (id: string, run: () => unknown) => byId(id).addEventListener("click", run);
+
+  withIcon(byId("sNew"), "plus");
+  withIcon(byId("sPreview"), "eye");
+  withIcon(byId("sExport"), "download");
+  byId("sMore").prepend(makeIcon("more"));
+  bindMenuButton(byId("sMore"), byId("sMoreMenu"));
+
+  click("sNew", () => newLesson(app));
+  click("sChooserCancel", closeChooser);
+  byId("sChooserDlg").addEventListener("close", closeChooser);
+  wireFileChoice(byId("sOpen"), byId("sFile"), async (file, done) => {
+    await openFile(app, file);
+    done();
+  });
+  click("sStartOpen", () => byId("sFile").click());
+
+  click("sPreview", () => preview(app));
+  click("sPreviewReload", () => preview(app));
+  click("sPreviewClose", () => app.preview.close());
+  click("sExport", () => exportPack(app));
+  click("sNeedClose", () => byId<HTMLDialogElement>("sNeedDlg").close());
+
+  click("sDraftsOpen", () => openDrafts(app));
+  click("sStartDrafts", () => openDrafts(app));
+  click("sDraftsClose", () => byId<HTMLDialogElement>("sDraftsDlg").close());
+  byId("sDrafts").addEventListener("keydown", openList);
+  byId("sDrafts").addEventListener("change", () => switchDraft(app));
+  click("drBackup", () => backUp(app));
+  wireFileChoice(byId("drRestore"), byId("drFile"), async (file, done) => {
+    await restore(app, file);
+    done();
+  });
+  click("deleteDraft", () => deleteDraft(app));
+
+  click("sLang", () =>
+    openLanguageDialog({
+      namespace: "studio",
+      lang: () => app.lang,
+      choice: readLanguageChoice,
+      choose: languageChooser([studioTexts, labTexts], (tag, loaded) => {
+        app.show(tag);
+        if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }), true);
+      }),
+      opener: byId("sLang"),
+      helpLink: false,
+    }),
+  );
+
+  for (const name of ["focusout", "change"]) {
+    byId("sMain").addEventListener(name, ({ target }) => {
+      if (!(target as Element).matches("input, textarea, select")) return;
+      const place = (target as Element).closest<HTMLElement>("[data-where]")?.dataset.where;
+      if (place) app.touch(place);
+    });
+  }
+}
+
+function newLesson(app: StudioApp): void {
+  if (!app.welcome) app.choose(true);
+  byId("sNewMechanical").focus();
+}
+
+function closeChooser(): void {
+  if (document.body.classList.contains("welcome")) return;
+  hideChooser();
+}

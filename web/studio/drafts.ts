@@ -1,0 +1,122 @@
+import { html, render } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { byId, setHidden } from "../page/dom.ts";
+import { saveUserFile } from "../platform/index.ts";
+import type { StudioApp } from "./app.ts";
+import { openRecord } from "./lessons.ts";
+import type { DraftEntry } from "./model/draftStores.ts";
+import { backupDrafts, largestBackup, restoreDrafts } from "./model/draftsBackup.ts";
+import { formatDateTime } from "./model/values.ts";
+import { storeFailure } from "./storeFailures.ts";
+
+/** Lets the author go on with another draft, and take care of all of them. */
+export function openDrafts(app: StudioApp): void {
+  setHidden(byId("deleteDraft"), app.welcome);
+  void fillDrafts(app);
+  const dialog = byId<HTMLDialogElement>("sDraftsDlg");
+  if (!dialog.open) dialog.showModal();
+}
+
+export async function fillDrafts(app: StudioApp): Promise<void> {
+  let drafts: readonly DraftEntry[] = [];
+  try {
+    drafts = await app.store.list();
+  } catch (failure) {
+    console.warn("the drafts could not be listed:", failure);
+  }
+  const isOpen = (uid: string) => !app.welcome && uid === app.open.uid;
+  render(
+    html`<option value="" .selected=${live(true)}>${app.text("drafts")}</option>${drafts.map(
+      ({ uid, title, updatedAt }) =>
+        html`<option value=${uid}>${isOpen(uid) ? "● " : ""}${title || app.text("untitled")} - ${formatDateTime(updatedAt, app.lang)}</option>`,
+    )}`,
+    byId("sDrafts"),
+  );
+}
+
+/** The author has chosen a draft in the list. */
+export async function switchDraft(app: StudioApp): Promise<void> {
+  const list = byId<HTMLSelectElement>("sDrafts");
+  const uid = list.value;
+  list.value = "";
+  if (uid === "" || (!app.welcome && uid === app.open.uid)) return;
+  try {
+    const record = await app.store.get(uid);
+    if (!record || !(await openRecord(app, record))) return;
+  } catch (failure) {
+    app.tell(() => storeFailure(failure, app.lang), true);
+    return;
+  }
+  byId<HTMLDialogElement>("sDraftsDlg").close();
+  app.tell(() => app.text("draftRestored", { title: app.titleOf() }));
+  try {
+    await app.store.setLast(uid);
+  } catch (failure) {
+    console.warn("the next visit will begin with another draft:", failure);
+  }
+}
+
+function backupName(now = new Date()): string {
+  const two = (n: number) => String(n).padStart(2, "0");
+  const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");
+  return `vornalis-drafts-${day}-${two(now.getHours())}${two(now.getMinutes())}.vorndrafts`;
+}
+
+export async function backUp(app: StudioApp): Promise<void> {
+  try {
+    await app.saving.flush();
+    const { text, count } = await backupDrafts(app.store);
+    if (count === 0) {
+      app.tell(() => app.text("dr_none"));
+      return;
+    }
+    const file = backupName();
+    await saveUserFile(text, file, "application/json");
+    app.tell(() => app.text("dr_done", { n: count, file }));
+  } catch (failure) {
+    app.tell(() => storeFailure(failure, app.lang), true);
+  }
+}
+
+export async function restore(app: StudioApp, file: File): Promise<void> {
+  try {
+    if (file.size > largestBackup) throw new Error("larger than any backup");
+    // the open draft's last edit takes part in the comparison of old and new
+    await app.saving.flush();
+    const { restored, kept, refused } = await restoreDrafts(app.store, await file.text());
+    await fillDrafts(app);
+    await reopen(app);
+    app.tell(() => app.text("dr_restored", { n: restored, k: kept, r: refused }));
+  } catch (failure) {
+    console.warn("the backup could not be restored:", failure);
+    app.tell(() => app.text("dr_bad"), true);
+  }
+}
+
+/** The backup had a newer state of the open draft, which its next edit would otherwise undo. */
+async function reopen(app: StudioApp): Promise<void> {
+  if (app.welcome || app.saving.dirty) return;
+  const record = await app.store.get(app.open.uid);
+  if (record && record.updatedAt !== app.saving.storedAt) await openRecord(app, record);
+}
+
+export async function deleteDraft(app: StudioApp): Promise<void> {
+  if (!confirm(`${app.text("deleteDraft")}?`)) return;
+  const { uid } = app.open;
+  try {
+    await app.saving.settle();
+    await app.store.remove(uid);
+  } catch (failure) {
+    if (app.saving.dirty) app.saving.edited();
+    app.tell(() => storeFailure(failure, app.lang), true);
+    return;
+  }
+  byId<HTMLDialogElement>("sDraftsDlg").close();
+  app.closeDraft();
+  app.tell(() => app.text("draftDeleted"));
+  try {
+    await app.store.setLast(null);
+  } catch (failure) {
+    console.warn("the deleted draft is still named as the last one:", failure);
+  }
+}

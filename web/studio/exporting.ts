@@ -1,0 +1,39 @@
+import { messageOf } from "../../core/src/protocol/error.ts";
+import { saveUserFile, sha256Hex } from "../platform/index.ts";
+import type { StudioApp } from "./app.ts";
+import { writtenText } from "./model/bilingual.ts";
+import type { StudioDraft } from "./model/draft.ts";
+import { slugify } from "./model/values.ts";
+
+/** `ohms-law-1.0.0.vornpack` */
+export function packFileName({ info, langs }: StudioDraft): string {
+  const title = writtenText(info.title, langs[0] ?? "en");
+  return `${slugify(title)}-${info.version}.vornpack`;
+}
+
+/** Saves the lesson as a file that the Lab opens, or shows what keeps it from being one. */
+export async function exportPack(app: StudioApp): Promise<void> {
+  if (app.welcome) return;
+  const { open } = app;
+  open.seen.attemptAll();
+  const { bytes, issues } = app.checking.now();
+  if (!bytes) {
+    const n = issues.filter(({ level }) => level === "error").length;
+    app.tell(() => app.text("fixFirst", { n }), true);
+    app.go("export");
+    return;
+  }
+  const name = packFileName(app.draft);
+  try {
+    await saveUserFile(bytes, name, "application/octet-stream");
+  } catch (failure) {
+    app.tell(messageOf(failure), true);
+    return;
+  }
+  const sha256 = sha256Hex(bytes);
+  open.lastExport = { name, sha256, size: bytes.length };
+  app.tell(
+    () => `${app.text("exportDone", { file: name })} - ${app.text("sha")} ${sha256.slice(0, 16)}…`,
+  );
+  app.redraw();
+}

@@ -1,0 +1,97 @@
+import { maxMechanismJoints } from "../../../core/src/builders/mechanism/offer.ts";
+import type {
+  LogicBuilderTask,
+  LogicDesign,
+  MechanismBuilderTask,
+  MechanismDesign,
+} from "../../../core/src/lesson/builderTasks.ts";
+import { labText } from "../../i18n/labTexts.ts";
+import { nameWithValue } from "../../i18n/languageTags.ts";
+import { studioText } from "../../i18n/studioTexts.ts";
+import type { StudioDraft } from "../model/draft.ts";
+import { logicBuilderTask } from "../model/logic/builder.ts";
+import { offerOf } from "../model/logic/subject.ts";
+import { mechanismBuilderTask } from "../model/mechanism/builder.ts";
+import { formatValue } from "../model/values.ts";
+
+// Words for a design that has more than the author lets learners have, with the names of the form's
+// own fields. Undefined where the form has no word for it.
+
+const tooMany = (what: string, got: number, most: number) => `${what}: ${got} > ${most}`;
+
+export function mechanismMisfit(
+  { plane, parts, joints, driver }: MechanismDesign,
+  task: MechanismBuilderTask,
+  lang: string,
+): string | undefined {
+  const text = (key: string) => studioText(lang, key);
+  const within = (value: number, { min, max }: { min: number; max: number }) =>
+    value >= min - 1e-9 && value <= max + 1e-9;
+  for (const [type, key] of [
+    ["support", "kSupports"],
+    ["link", "kLinks"],
+    ["slider", "kSliders"],
+  ] as const) {
+    const offered = task.palette.find(entry => entry.type === type);
+    const those = parts.filter(part => part.type === type);
+    const most = offered?.max ?? 0;
+    if (those.length > most) return tooMany(text(key), those.length, most);
+    const { length: range } = offered ?? {};
+    const odd = those.find(({ length }) => length !== undefined && range && !within(length, range));
+    if (odd?.length !== undefined) {
+      return nameWithValue(lang, text("kLengths"), formatValue(odd.length, "m", lang));
+    }
+  }
+  const mostJoints = maxMechanismJoints(task);
+  if (joints.length > mostJoints) return tooMany(text("kMaxJoints"), joints.length, mostJoints);
+  const joint = joints.find(({ type }) => !task.joints.includes(type));
+  if (joint) return text(`kj_${joint.type}`);
+  const speed = driver?.speedDegPerSecond;
+  if (speed !== undefined && task.driver && !within(speed, task.driver.speed)) {
+    return nameWithValue(lang, text("kSpeed"), formatValue(speed, "deg/s", lang));
+  }
+  return task.planes.some(({ id }) => id === plane) ? undefined : text(`plane_${plane}`);
+}
+
+export function logicMisfit(
+  { parts, wires }: LogicDesign,
+  task: LogicBuilderTask,
+  lang: string,
+): string | undefined {
+  const { byId } = offerOf(task);
+  const most = task.maxWires ?? wires.length;
+  if (wires.length > most) return tooMany(studioText(lang, "lMaxWires"), wires.length, most);
+  for (const { item, inputs, period } of parts) {
+    const entry = byId.get(item);
+    // a loose element is called after its type
+    const word = labText(lang, `lt_${entry?.type ?? item}`);
+    const count = parts.filter(part => part.item === item).length;
+    if (count > (entry?.max ?? 0)) {
+      return tooMany(word === `lt_${item}` ? item : word, count, entry?.max ?? 0);
+    }
+    const range = entry?.inputs;
+    if (inputs !== undefined && range && inputs > (range.max ?? range.default)) {
+      return tooMany(studioText(lang, "lInputs"), inputs, range.max ?? range.default);
+    }
+    if (period !== undefined && !entry?.period?.options?.includes(period)) {
+      return nameWithValue(lang, studioText(lang, "lPeriods"), formatValue(period, "s", lang));
+    }
+  }
+  return undefined;
+}
+
+/** The same of the learners' start, or of the author's solution of a challenge. */
+export function misfitOf(
+  { kin, logic }: StudioDraft,
+  challenge: number | undefined,
+  lang: string,
+): string | undefined {
+  const chosen = <Design>(builder: {
+    start: Design | null;
+    challenges: readonly { solution: Design }[];
+  }) => (challenge === undefined ? builder.start : builder.challenges[challenge]?.solution);
+  const mechanism = kin && chosen(kin.builder);
+  if (mechanism) return mechanismMisfit(mechanism, mechanismBuilderTask(kin), lang);
+  const circuit = logic && chosen(logic.builder);
+  return circuit ? logicMisfit(circuit, logicBuilderTask(logic), lang) : undefined;
+}

@@ -1,0 +1,205 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { at, type FormContext } from "../form/context.ts";
+import { addButton, button, card, checkbox, choice, field, texts } from "../form/fields.ts";
+import { folded } from "../form/folded.ts";
+import { eachOf, itemTools } from "../form/lists.ts";
+import { misfitOf } from "../issues/misfits.ts";
+import { solutionFault } from "../issues/texts.ts";
+import type { BuilderChallengeDraft } from "../model/builtLesson.ts";
+import type { ChallengeCheck } from "../model/check.ts";
+import { draftLimits } from "../model/draft.ts";
+import { firstFreeId } from "../model/values.ts";
+
+// Shared by the sections about the learners' own work in circuits, mechanisms, logic and designs.
+
+/** Gives a text in the words of the lesson's kind. */
+export type OwnWords = (key: string) => string;
+
+/** The switch that lets learners build; `settings` are drawn once it is on. */
+export function learnersBuilder(
+  form: FormContext,
+  builder: { on: boolean },
+  words: OwnWords,
+  settings: () => unknown,
+) {
+  const head = html`<p class="note">${words("eIntro")}</p>
+    ${checkbox(form, {
+      id: "eOn",
+      label: words("eOn"),
+      checked: builder.on,
+      set: on => (builder.on = on),
+    })}`;
+  return builder.on ? html`${head}${settings()}` : html`<div class="emptystate">${head}</div>`;
+}
+
+/** Settings with a good value from the start; who needs them unfolds them. */
+export const furtherSettings = (
+  form: FormContext,
+  fields: readonly string[],
+  settings: unknown,
+): TemplateResult =>
+  folded(
+    form,
+    { label: form.text("eMoreSettings"), places: fields.map(name => at("editor", name)) },
+    settings,
+  );
+
+export interface StartOptions<Design> {
+  builder: { start: Design | null };
+  /**
+   * The designs that can become the start. The first is the one that learners get without a start
+   * of their own.
+   */
+  offers: Readonly<Record<string, { text: string; make(): Design | null }>>;
+  panel(start: Design): unknown;
+}
+
+/** With what learners begin. */
+export function startChoice<Design>(
+  form: FormContext,
+  { builder, offers, panel }: StartOptions<Design>,
+) {
+  const { start } = builder;
+  const label = form.text("eStart");
+  const rows = Object.entries(offers).map(([value, { text }]) => ({ value, text }));
+  return field(
+    form,
+    { label, where: at("editor", "start") },
+    html`${choice(form, {
+      id: "eStartMode",
+      label,
+      value: start ? "own" : rows[0]!.value,
+      rows:
+        start && !("own" in offers)
+          ? [...rows, { value: "own", text: form.text("kStartOwn") }]
+          : rows,
+      set: chosen => {
+        const offer = offers[chosen];
+        if (offer) builder.start = offer.make();
+      },
+    })}
+    ${start ? panel(start) : nothing}`,
+  );
+}
+
+export interface ChallengeCards<Challenge> {
+  section: "editor" | "challenges";
+  list: Challenge[];
+  words: OwnWords;
+  /** A new one, with the id. */
+  make(id: string): Challenge;
+  /** How many a lesson can have. */
+  most?: number;
+  /** When it is met, and what shows that it can be. */
+  proof(challenge: Challenge, index: number): unknown;
+}
+
+type ChallengeTexts = Pick<BuilderChallengeDraft<unknown>, "id" | "title" | "text" | "hint">;
+
+/** The cards of the challenges. */
+export function challengeCards<Challenge extends ChallengeTexts>(
+  form: FormContext,
+  options: ChallengeCards<Challenge>,
+) {
+  const { section, list, words, make, proof, most = draftLimits.challenges } = options;
+  const cardOf = (challenge: Challenge, index: number) => {
+    const text = (name: "title" | "text" | "hint", key: string) =>
+      texts(form, {
+        label: form.text(key),
+        value: challenge[name],
+        where: at(section, name, index),
+        example: words(`${key}Example`),
+        multiline: name !== "title",
+      });
+    const heading = `${form.text("challenge")} ${index + 1}`;
+    return card(
+      form,
+      { section, index },
+      html`<div class="chead">
+          ${section === "editor" ? html`<h4>${heading}</h4>` : html`<h3>${heading}</h3>`}
+          ${itemTools(form, list, index)}
+        </div>
+        ${text("title", "chTitle")}${text("text", "chText")}${text("hint", "chHint")}
+        ${proof(challenge, index)}`,
+    );
+  };
+  return html`${eachOf(list, cardOf)}
+    ${
+      list.length < most
+        ? addButton(form, {
+            id: section === "editor" ? "eAddChallenge" : "addChallenge",
+            label: form.text("addChallenge"),
+            run: () => {
+              const ids = list.map(({ id }) => id);
+              list.push(make(firstFreeId("ch", ids)));
+            },
+          })
+        : nothing
+    }`;
+}
+
+export interface ChallengesOptions<Challenge> extends Omit<ChallengeCards<Challenge>, "section"> {
+  kind: "kin" | "logic";
+  /** The author's own solution under edit, and the key of the sentence that explains it. */
+  solution(challenge: Challenge): unknown;
+  solutionHint: string;
+  /** Why the solution doesn't solve it, from the check; empty when that can't be said. */
+  failure(challenge: Challenge, check: ChallengeCheck): string;
+}
+
+/** The section with the challenges, each with a solution of the author's. */
+export function challenges<Challenge extends BuilderChallengeDraft<unknown>>(
+  form: FormContext,
+  options: ChallengesOptions<Challenge>,
+) {
+  const { proof, solution, solutionHint } = options;
+  return html`<h3>${form.text("eChallenges")}</h3>
+    ${challengeCards(form, {
+      ...options,
+      section: "editor",
+      proof: (challenge, index) => html`${proof(challenge, index)}
+        ${field(
+          form,
+          {
+            label: form.text("kSolution"),
+            where: at("editor", "solution", index),
+            note: form.text(solutionHint),
+          },
+          html`${verdict(form, index, options)}${solution(challenge)}`,
+        )}`,
+    })}`;
+}
+
+/** The check's verdict on the author's solution. */
+function verdict<Challenge extends BuilderChallengeDraft<unknown>>(
+  form: FormContext,
+  index: number,
+  { kind, list, make, failure }: ChallengesOptions<Challenge>,
+) {
+  const challenge = list[index]!;
+  const check = form.report?.challenges.find(({ id }) => id === challenge.id);
+  const unfit = check?.error ? misfitOf(form.draft, index, form.lang) : undefined;
+  const text = !check
+    ? ""
+    : check.error !== null
+      ? form.text("kSolutionInvalid", {
+          detail: unfit ?? solutionFault(form.draft, check, form.lang),
+        })
+      : check.solved
+        ? form.text("eSolved")
+        : failure(challenge, check);
+  const good = check?.solved === true && check.error === null;
+  return html`<div class=${`note solves ${good ? "good" : "bad"}`}
+    data-kin-solved=${kind === "kin" ? challenge.id : nothing}
+    data-logic-solved=${kind === "logic" ? challenge.id : nothing}
+  >${text === "" ? nothing : `${good ? "✓" : "✗"} ${text}`}</div>
+    ${
+      unfit === undefined
+        ? nothing
+        : button(form, {
+            label: form.text("eSolutionReset"),
+            k: `sreset_${index}`,
+            run: () => (challenge.solution = make(challenge.id).solution),
+          })
+    }`;
+}

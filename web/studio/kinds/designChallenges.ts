@@ -1,0 +1,190 @@
+import { html, nothing } from "lit-html";
+import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
+import type { DesignGoal } from "../../../core/src/lesson/designEditor.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { nameWithValue } from "../../i18n/languageTags.ts";
+import { at, type FormContext } from "../form/context.ts";
+import { faults } from "../form/faults.ts";
+import { addButton, button, choice, field, removeButton } from "../form/fields.ts";
+import { eachOf } from "../form/lists.ts";
+import { valueInput } from "../form/valueInput.ts";
+import { contentLanguage } from "../model/bilingual.ts";
+import { mostChallenges } from "../model/design/compile.ts";
+import type { DesignChallengeDraft, DesignLesson } from "../model/design/lesson.ts";
+import { designRun, designValueKeys } from "../model/design/results.ts";
+import { solutionsFollow } from "../model/design/solutions.ts";
+import { designMeasureLabel, designMeasureLabels } from "../model/design/subject.ts";
+import { comparisonOps } from "../model/goals.ts";
+import { placeKey } from "../model/issueVisibility.ts";
+import { formatValue } from "../model/values.ts";
+import { resultOf } from "../panels/backgroundRuns.ts";
+import { type DesignKindTools, designPanel } from "../panels/designPanel.ts";
+import { keyOfKind } from "../sections.ts";
+import { challengeCards, startChoice } from "./builderForms.ts";
+
+/** With what learners begin: the lesson's design, or one that is drawn here for them. */
+export function designStart(form: FormContext, lesson: DesignLesson, tools: DesignKindTools) {
+  const { editor, design, kind } = lesson;
+  const text = (key: string) => form.text(keyOfKind(kind, key));
+  return startChoice<DesignDocument>(form, {
+    builder: editor,
+    offers: {
+      same: { text: text("eStartSame"), make: () => null },
+      own: { text: text("eStartOwn"), make: () => structuredClone(design) },
+    },
+    panel: start =>
+      designPanel(form, tools, {
+        key: "start",
+        design: start,
+        set: changed => {
+          const before = editor.start ?? design;
+          editor.start = changed;
+          solutionsFollow(lesson, before);
+        },
+      }),
+  });
+}
+
+/** The section with the challenges, each with a solution of the author's. */
+export function designChallenges(form: FormContext, lesson: DesignLesson, tools: DesignKindTools) {
+  const { challenges, start } = lesson.editor;
+  const begun = () => structuredClone(start ?? lesson.design);
+  return html`<h3>${form.text("eChallenges")}</h3>
+    ${challengeCards<DesignChallengeDraft>(form, {
+      section: "editor",
+      list: challenges,
+      most: mostChallenges,
+      words: key => form.text(keyOfKind(lesson.kind, key)),
+      make: id => ({ id, title: {}, text: {}, hint: {}, goals: [], solution: begun() }),
+      proof: (challenge, n) => html`${goals(form, lesson, challenge, n)}
+        ${field(
+          form,
+          { label: form.text("eSolution"), where: at("editor", "solution", n) },
+          html`${verdict(form, lesson, challenge)}
+            ${designPanel(form, tools, {
+              key: `solution:${challenge.id}`,
+              design: challenge.solution,
+              set: changed => (challenge.solution = changed),
+            })}
+            ${button(form, {
+              label: form.text("eSolutionReset"),
+              k: `sreset_${n}`,
+              run: () => (challenge.solution = begun()),
+            })}`,
+        )}`,
+    })}`;
+}
+
+/** The check's verdict on the author's own solution. */
+function verdict(form: FormContext, lesson: DesignLesson, challenge: DesignChallengeDraft) {
+  const check = form.report?.challenges.find(({ id }) => id === challenge.id);
+  if (!check) return html`<div class="note solves" data-design-check=${challenge.id}></div>`;
+  const { solved, error, failed = [], startMeets } = check;
+  const content = contentLanguage(form.lang);
+  const missed = failed.flatMap(i => challenge.goals[i]?.key ?? []);
+  const names = missed.map(
+    key => designMeasureLabel({ ...lesson, design: challenge.solution }, key)[content],
+  );
+  const outcome = error
+    ? `✗ ${form.reason(error)}`
+    : challenge.goals.length === 0
+      ? ""
+      : solved
+        ? `✓ ${form.text("eSolved")}`
+        : `✗ ${form.text("eNotSolved", { goals: names.join(", ") })}`;
+  const start = startMeets ? ` · ${form.text(keyOfKind(lesson.kind, "eStartMeets"))}` : "";
+  return html`<div class=${`note solves ${solved && !error && !startMeets ? "good" : "bad"}`}
+    data-design-check=${challenge.id}>${outcome}${start}</div>`;
+}
+
+interface SolutionValues {
+  keys: string[];
+  values: Readonly<Record<string, number>>;
+}
+
+/** Six digits of a value that it doesn't exceed, so that the solution meets a new condition. */
+function roundedUp(value: number): number {
+  const rounded = Number(value.toPrecision(6));
+  if (rounded >= value) return rounded;
+  const lastDigit = 10 ** (Math.floor(Math.log10(Math.abs(value))) - 5);
+  return Number((rounded + lastDigit).toPrecision(6));
+}
+
+/** Fields for the conditions that the learner's design must meet. */
+function goals(
+  form: FormContext,
+  lesson: DesignLesson,
+  { goals, solution }: DesignChallengeDraft,
+  n: number,
+) {
+  const { kind, design, editor } = lesson;
+  const { registry, lang } = form;
+  const start = editor.start ?? design;
+  const { value: reported } = designKindRules(kind);
+  const done = () => form.redraw();
+  const [ofDesign, ofSolution] = [design, solution].map(one => {
+    const result = resultOf(designRun(lesson, one, registry), form, done);
+    const keys = result ? designValueKeys(lesson, one, registry) : goals.map(({ key }) => key);
+    return { keys, values: result?.values ?? {} };
+  }) as [SolutionValues, SolutionValues];
+  const { values } = ofSolution;
+  const keys = [...new Set([...ofDesign.keys, ...ofSolution.keys])].filter(key =>
+    reported(start, key),
+  );
+  const content = contentLanguage(lang);
+  const labelOf = designMeasureLabels({ ...lesson, design: start });
+  const nameOf = (key: string) => labelOf(key)[content];
+  const row = (goal: DesignGoal, g: number) => {
+    const unit = reported(start, goal.key)?.unit ?? "1";
+    const got = entryOf(values, goal.key);
+    const where = at("editor", `goal${g}`, n);
+    return html`<div class="cond" data-where=${placeKey(where)}>
+      ${choice(form, {
+        label: form.text("conditions"),
+        k: `gkey_${n}_${g}`,
+        value: goal.key,
+        rows: [
+          ...(keys.includes(goal.key) ? [] : [{ value: goal.key, text: `? ${goal.key}` }]),
+          ...keys.map(value => ({ value, text: nameOf(value), lang: content })),
+        ],
+        set: key => (goal.key = key),
+      })}
+      ${choice(form, {
+        label: form.text("control"),
+        k: `gop_${n}_${g}`,
+        value: goal.op,
+        rows: comparisonOps.map(value => ({ value, text: form.text(`op_${value}`) })),
+        set: op => (goal.op = op),
+      })}
+      ${valueInput(form, {
+        value: goal.value,
+        unit,
+        k: `gval_${n}_${g}`,
+        aria: nameOf(goal.key),
+        set: value => (goal.value = value ?? goal.value),
+      })}
+      ${removeButton(form, { run: () => goals.splice(g, 1) })}
+      ${
+        got === undefined
+          ? nothing
+          : html`<span class="calc">${nameWithValue(lang, form.text("eSolutionGives"), formatValue(got, unit, lang, 6))}</span>`
+      }
+      ${faults(form, where)}
+    </div>`;
+  };
+  return field(
+    form,
+    { label: form.text("conditions"), where: at("editor", "goals", n) },
+    html`${eachOf(goals, row)}
+      ${addButton(form, {
+        label: form.text("addCondition"),
+        k: `gadd_${n}`,
+        run: () => {
+          const key = keys.includes("max_displacement")
+            ? "max_displacement"
+            : (keys[0] ?? "member_count");
+          goals.push({ key, op: "le", value: roundedUp(entryOf(values, key) ?? 0) });
+        },
+      })}`,
+  );
+}

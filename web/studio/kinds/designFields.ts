@@ -1,0 +1,112 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { ProgramDesign } from "../../../core/src/engines/automation/document.ts";
+import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import sheet from "../../styles/studioDesigns.css?url";
+import { styleSheet } from "../../tools/widgets/styleSheet.ts";
+import { at, type FormContext } from "../form/context.ts";
+import { field, labelled, removeButton, type TextsOptions, texts } from "../form/fields.ts";
+import { type ValueInput, valueInput } from "../form/valueInput.ts";
+import type { DesignLesson } from "../model/design/lesson.ts";
+import { runTime } from "../model/design/subject.ts";
+import { commitDesign } from "./designForms.ts";
+import type { NumberMember } from "./profileCards.ts";
+
+await styleSheet(sheet);
+
+// Fields for the forms around a drawing. An edit goes through the drawing, which can undo it.
+
+/** The program of a lesson's design: the design itself, or the part of a robot. */
+export const programOf = (design: DesignDocument): ProgramDesign =>
+  design.kind === "robot" ? design.program : (design as ProgramDesign);
+
+export const commitProgram = (form: FormContext, edit: (program: ProgramDesign) => void): boolean =>
+  commitDesign<ProgramDesign | RobotDesign>(form, copy => edit(programOf(copy)));
+
+export interface ExactNumber<Thing> {
+  member: NumberMember<Thing>;
+  label: string;
+  unit: string;
+  k: string;
+}
+
+/**
+ * Fields for numbers of one thing of the design, side by side; `find` gives the same thing in the
+ * copy that an edit changes.
+ */
+export function exactNumbers<Design extends DesignDocument, Thing extends object>(
+  form: FormContext,
+  thing: Thing,
+  find: (copy: Design) => Thing | undefined,
+  fields: readonly ExactNumber<Thing>[],
+  more?: unknown,
+): TemplateResult {
+  return html`<div class="row3">${fields.map(({ member, label, unit, k }) => {
+    const input: ValueInput = {
+      value: thing[member] as number,
+      unit,
+      k,
+      set: value =>
+        commitDesign<Design>(form, copy => {
+          // the fields only name members that are numbers
+          Object.assign(find(copy) ?? {}, { [member]: value });
+        }),
+    };
+    return labelled(label, valueInput(form, input));
+  })}${more ?? nothing}</div>`;
+}
+
+export interface NameField extends Pick<TextsOptions, "label" | "auto" | "example"> {
+  nameKey: string;
+  /** Called with the first letter, for a thing that has no name key yet. */
+  give?: (() => unknown) | undefined;
+}
+
+/** A field for the name of a thing of the design, in each language. */
+export function nameField(
+  form: FormContext,
+  lesson: DesignLesson,
+  { nameKey, give, ...options }: NameField,
+): TemplateResult {
+  const value = entryOf(lesson.names ?? {}, nameKey) ?? {};
+  return texts(form, {
+    ...options,
+    value,
+    where: at("design", `name_${nameKey}`),
+    edited: () => {
+      lesson.names = { ...lesson.names, [nameKey]: value };
+      give?.();
+    },
+  });
+}
+
+/** A thing that is taken away with its name, if that was kept. */
+export function removeNamed(
+  form: FormContext,
+  lesson: DesignLesson,
+  { k, nameKey, remove }: { k: string; nameKey: string | undefined; remove(): boolean },
+): TemplateResult {
+  return removeButton(form, {
+    k,
+    run: () => {
+      if (remove() && nameKey !== undefined && lesson.names) delete lesson.names[nameKey];
+    },
+  });
+}
+
+/** How long the Studio and the Lab let it run. */
+export const runLength = (form: FormContext, lesson: DesignLesson, k = "prun") =>
+  field(
+    form,
+    { label: form.text("pRun"), where: at("design", "run") },
+    valueInput(form, {
+      value: runTime(lesson),
+      unit: "s",
+      k,
+      aria: form.text("pRun"),
+      set: seconds => {
+        if (seconds !== null) lesson.run = seconds;
+      },
+    }),
+  );

@@ -1,0 +1,322 @@
+import "./profileStyles.ts";
+import { html, nothing, type TemplateResult } from "lit-html";
+import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { at, type FormContext } from "../form/context.ts";
+import { choice, field } from "../form/fields.ts";
+import { folded } from "../form/folded.ts";
+import { checkField, valueList } from "../form/offers.ts";
+import { valueInput } from "../form/valueInput.ts";
+import { contentLanguage, type LabelPair, type LessonLanguage } from "../model/bilingual.ts";
+import { learnerOptions } from "../model/design/editor.ts";
+import type { DesignEditorSettings, DesignLesson } from "../model/design/lesson.ts";
+import {
+  allowsAny,
+  type ChoiceList,
+  type DesignNames,
+  listOption,
+} from "../model/design/profile.ts";
+import { designProfile } from "../model/design/profiles.ts";
+import { isObject } from "../model/design/targets.ts";
+import { significant } from "../model/values.ts";
+import type { AuthorDesk, AuthorTools, DesignKindTools } from "../panels/designPanel.ts";
+import { nameField, runLength } from "./designFields.ts";
+import { commitDesign, designForms } from "./designForms.ts";
+import type { KindForms } from "./index.ts";
+
+// The forms of heat networks, optical benches, pipe networks and control loops.
+
+export interface ProfileForms<Design extends DesignDocument> {
+  /** Begins the keys of the kind's own texts: `th` of `thIntro` and `thop_power`. */
+  letters: string;
+  makePanel: unknown;
+  author(desk: AuthorDesk<Design>): AuthorTools;
+  /** Fields for the lesson's design as a whole. */
+  settings?(form: FormContext, design: Design): unknown;
+  /** Lists that learners choose from at first, beside those of the author's own editor. */
+  offers?(start: Design): Readonly<Record<string, unknown[]>>;
+  /** Fields for the learners' operations, each with the values to choose from. */
+  options(editor: LearnersEditor<Design>): unknown;
+}
+
+export function profileForms<Design extends DesignDocument>(kind: ProfileForms<Design>): KindForms {
+  const { letters, makePanel, author, settings, options } = kind;
+  return designForms({
+    intro: `${letters}Intro`,
+    // panels and cards only ever get designs of their own kind
+    tools: { makePanel, author } as unknown as DesignKindTools,
+    design: (form, lesson) => html`${settings?.(form, lesson.design as Design)}
+      ${timing(form, lesson)}${nameFields(form, lesson)}`,
+    options(form, lesson) {
+      const editor = new LearnersEditor<Design>(form, lesson, kind.offers);
+      return html`${editor.operations(letters)}${options(editor)}`;
+    },
+  });
+}
+
+/** How long a run lasts and how fast the Lab plays it, where runs take time. */
+function timing(form: FormContext, lesson: DesignLesson) {
+  if (!designProfile(lesson.kind).run) return nothing;
+  const { playback = 1 } = lesson;
+  return html`<div class="card drun">
+    ${runLength(form, lesson, "drun")}
+    ${field(
+      form,
+      { label: form.text("k_playback"), where: at("design", "playback") },
+      choice(form, {
+        id: "dPlayback",
+        label: form.text("k_playback"),
+        value: String(playback),
+        rows: [...new Set([1, 2, 10, 60, 300, playback])]
+          .sort((a, b) => a - b)
+          .map(times => ({ value: String(times), text: `${times}×` })),
+        set: times => {
+          if (times === "1") delete lesson.playback;
+          else lesson.playback = Number(times);
+        },
+      }),
+    )}
+  </div>`;
+}
+
+/** Fields for the names of things in the drawings and results. Most things do without one. */
+export function nameFields(
+  form: FormContext,
+  lesson: DesignLesson,
+  /** The name keys whose fields stand elsewhere. */
+  elsewhere: readonly string[] = [],
+) {
+  const { kind, design, editor } = lesson;
+  const profile = designProfile(kind);
+  const designs = [design, ...(editor.start ? [editor.start] : [])];
+  const solutions = editor.challenges.map(({ solution }) => solution);
+  const automatic = new Map<string, LabelPair | null>();
+  for (const [key, name] of [
+    ...[...designs, ...solutions].flatMap(one => profile.nameKeys(one)),
+    ...((editor.on && profile.optionNames?.(learnerOptions(lesson))) || []),
+  ]) {
+    if (key !== undefined && !elsewhere.includes(key))
+      automatic.set(key, automatic.get(key) ?? name);
+  }
+  if (automatic.size === 0) return nothing;
+  const content = contentLanguage(form.lang);
+  const rows = [...automatic].sort(([a], [b]) => a.localeCompare(b));
+  return folded(
+    form,
+    {
+      id: "kNames",
+      label: form.text("k_names"),
+      places: rows.map(([key]) => at("design", `name_${key}`)),
+    },
+    html`<p class="note">${form.text("k_namesNote")}</p>
+      <div class="names">${rows.map(([nameKey, auto]) =>
+        nameField(form, lesson, {
+          nameKey,
+          label: auto?.[content] ?? nameKey,
+          ...(auto ? { auto } : {}),
+        }),
+      )}</div>`,
+  );
+}
+
+/** The materials that the design's things are made of. One that is in use can't be taken away. */
+export function materialChecks<Material extends { id: string }>(
+  form: FormContext,
+  design: { materials?: Material[] },
+  offer: { ids: readonly string[]; textPrefix: string; record(id: string): Material },
+): TemplateResult {
+  const { ids, textPrefix, record } = offer;
+  const present = (design.materials ?? []).map(({ id }) => id);
+  return checkField(form, {
+    label: form.text("k_materials"),
+    where: at("design", "materials"),
+    note: form.text("k_materialsNote"),
+    className: "dmaterials",
+    rows: ids.map(id => ({ value: id, text: form.text(textPrefix + id) })),
+    ids: "kmat",
+    chosen: present,
+    set: chosen =>
+      commitDesign(form, (copy: DesignDocument) => {
+        const { materials = [] } = copy as { materials?: Material[] };
+        const left = [
+          // the lesson's own materials have no box
+          ...materials.filter(({ id }) => chosen.includes(id) || !ids.includes(id)),
+          ...chosen.filter(id => !present.includes(id)).map(record),
+        ];
+        if (left.length > 0 || copy.kind === "thermal") Object.assign(copy, { materials: left });
+        else delete (copy as { materials?: Material[] }).materials;
+      }),
+  });
+}
+
+interface Named {
+  value: string;
+  text: string;
+}
+
+/** The fields for what learners may do with their design and choose from. */
+export class LearnersEditor<Design extends DesignDocument> {
+  constructor(
+    readonly form: FormContext,
+    readonly lesson: DesignLesson,
+    private readonly moreOffers?: ProfileForms<Design>["offers"],
+  ) {}
+
+  /** The design with which learners begin. */
+  get start(): Design {
+    const { editor, design } = this.lesson;
+    return (editor.start ?? design) as Design;
+  }
+
+  get settings(): DesignEditorSettings {
+    return this.lesson.editor;
+  }
+
+  get opts(): Readonly<Record<string, unknown>> {
+    return this.settings.opts ?? {};
+  }
+
+  set(key: string, value: unknown): void {
+    const { [key]: _old, ...others } = this.opts;
+    this.settings.opts = value === undefined ? others : { ...others, [key]: value };
+  }
+
+  allows(...operations: string[]): boolean {
+    return allowsAny(this.settings.operations, operations);
+  }
+
+  /** Returns a function that names the things of the learners' design. */
+  namer<Kind extends string>(
+    namer: (
+      design: Design,
+      names: DesignNames,
+      language: LessonLanguage,
+    ) => (kind: Kind, id: string) => string,
+  ): (kind: Kind, id: string) => string {
+    const nameOf = namer(this.start, this.lesson.names ?? {}, contentLanguage(this.form.lang));
+    return (kind, id) => {
+      const name = nameOf(kind, id);
+      return name.charAt(0).toUpperCase() + name.slice(1);
+    };
+  }
+
+  operations(letters: string): TemplateResult {
+    const { form, settings, lesson } = this;
+    return checkField(form, {
+      label: form.text("eOps"),
+      where: at("editor", "operations"),
+      rows: designKindRules(lesson.kind).editing.operations.map(operation => ({
+        value: operation,
+        text: form.text(`${letters}op_${operation}`),
+      })),
+      ids: "eop",
+      chosen: settings.operations,
+      set: chosen => {
+        if (chosen.length > settings.operations.length) this.fillEmptyLists();
+        settings.operations = chosen;
+      },
+    });
+  }
+
+  /** A newly allowed operation needs values to choose from: those of the design and usual ones. */
+  private fillEmptyLists(): void {
+    const usual = {
+      ...designProfile(this.lesson.kind).authorOptions(this.start),
+      ...this.moreOffers?.(this.start),
+    };
+    const { readOptions } = designProfile(this.lesson.kind);
+    if (readOptions) fillLists(this.settings, readOptions(usual));
+    else
+      for (const [key, offered] of Object.entries(usual)) {
+        if (Array.isArray(offered) && listOption(this.opts, key).length === 0)
+          this.set(key, offered);
+      }
+  }
+
+  /** Check boxes for some of the things or materials; nothing where there are none. */
+  list(key: string, rows: readonly Named[]) {
+    if (rows.length === 0) return nothing;
+    const { form } = this;
+    const chosen = listOption(this.opts, key);
+    // an opened pack may offer what has no box
+    const others = chosen.filter(one => typeof one !== "string");
+    return checkField(form, {
+      label: form.text(`e_${key}`),
+      where: at("editor", key),
+      rows,
+      ids: `eid_${key}`,
+      chosen: chosen as string[],
+      set: now => this.set(key, [...now, ...others]),
+    });
+  }
+
+  /** The lists of numbers that the allowed operations need. */
+  values(lists: Readonly<Record<string, ChoiceList>>) {
+    return Object.entries(lists).map(([key, list]) =>
+      this.allows(...list.operations) ? this.valueList(key, list) : nothing,
+    );
+  }
+
+  private valueList(key: string, { unit, most = 8 }: ChoiceList): TemplateResult {
+    const { form } = this;
+    const values = listOption(this.opts, key) as number[];
+    const label = form.text(`e_${key}`);
+    return field(
+      form,
+      { label, where: at("editor", key) },
+      valueList(form, {
+        ...{ label, values, unit, k: `e${key}`, most },
+        set: (i, value) =>
+          this.set(
+            key,
+            values.map((old, j) => (j === i ? value : old)),
+          ),
+        remove: i =>
+          this.set(
+            key,
+            values.filter((_, j) => j !== i),
+          ),
+        add: {
+          k: `eadd_${key}`,
+          run: () => this.set(key, [...values, nextValue(key, values)]),
+        },
+      }),
+    );
+  }
+
+  /** One number that may be left out. */
+  value(key: string, unit: string): TemplateResult {
+    const { form } = this;
+    const value = entryOf(this.opts, key);
+    const label = form.text(`e_${key}`);
+    return field(
+      form,
+      { label, where: at("editor", key) },
+      valueInput(form, {
+        value: typeof value === "number" ? value : null,
+        unit,
+        k: `e${key}`,
+        aria: label,
+        allowEmpty: true,
+        set: typed => this.set(key, typed ?? undefined),
+      }),
+    );
+  }
+}
+
+/** Gives the settings the lists that are still empty in them. */
+function fillLists(settings: object, usual: object): void {
+  for (const [key, value] of Object.entries(usual)) {
+    const present = entryOf(settings as Readonly<Record<string, unknown>>, key);
+    if (Array.isArray(value)) {
+      if (!Array.isArray(present) || present.length === 0)
+        Object.assign(settings, { [key]: value });
+    } else if (isObject(value) && isObject(present)) fillLists(present, value);
+  }
+}
+
+/** Returns the next value to offer: for a valve a usual opening, else twice the last value. */
+function nextValue(key: string, values: readonly number[]): number {
+  if (key === "openings") return [0, 0.1, 0.25, 0.5, 1].find(one => !values.includes(one)) ?? 1;
+  return significant(2 * (values.at(-1) ?? 0)) || 1;
+}

@@ -1,0 +1,4 @@
+import sheet from "../../styles/studioCards.css?url";
+import { styleSheet } from "../../tools/widgets/styleSheet.ts";
+
+await styleSheet(sheet);

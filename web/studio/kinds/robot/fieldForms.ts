@@ -1,0 +1,165 @@
+import { html, nothing } from "lit-html";
+import {
+  type RobotDesign,
+  type RobotField,
+  robotLimits,
+} from "../../../../core/src/engines/robotics/document.ts";
+import type { FormContext } from "../../form/context.ts";
+import { at } from "../../form/context.ts";
+import { card, labelled, removeButton, textInput } from "../../form/fields.ts";
+import { formatInputNumber, parseValue } from "../../model/values.ts";
+import { type ExactNumber, exactNumbers } from "../designFields.ts";
+import { commitDesign } from "../designForms.ts";
+import { byId, takeOut } from "../profileCards.ts";
+
+// The exact numbers of what stands on the field. Most is drawn with the tools over the field.
+
+type Line = NonNullable<RobotField["lines"]>[number];
+type Circle = { x: number; y: number; r: number };
+
+const edit = (form: FormContext, change: (field: RobotField) => void) =>
+  commitDesign<RobotDesign>(form, ({ field }) => change(field));
+
+export function fieldForms(form: FormContext, { field }: RobotDesign) {
+  const text = (key: string) => form.text(key);
+  const { obstacles = [], lines = [], goal, checkpoints = [] } = field;
+  const box = (place: string, title: string, tools: unknown, content: unknown) =>
+    card(
+      form,
+      at("design", place),
+      html`<div class="chead"><b>${title}</b><div class="itools">${tools}</div></div>${content}`,
+    );
+  const none = (list: readonly unknown[], key: string) =>
+    list.length === 0 ? html`<p class="note">${text(key)}</p>` : nothing;
+  const metres = (label: string) => ({ label, unit: "m" });
+  const circle = (k: string): ExactNumber<Circle>[] => [
+    { member: "x", ...metres("x"), k: `${k}_x` },
+    { member: "y", ...metres("y"), k: `${k}_y` },
+    { member: "r", ...metres(text("rRadius")), k: `${k}_r` },
+  ];
+  return html`<div data-where="design::field">
+      ${exactNumbers<RobotDesign, RobotField>(form, field, ({ field }) => field, [
+        { member: "width", ...metres(text("rWidth")), k: "rfield_width" },
+        { member: "height", ...metres(text("rHeight")), k: "rfield_height" },
+      ])}
+    </div>
+    <h4>${text("rObstacles")}</h4>
+    ${none(obstacles, "rNoObstacles")}
+    ${obstacles.map(one =>
+      box(
+        `obstacle_${one.id}`,
+        `${text("rObstacle")} ${one.id}`,
+        removeButton(form, {
+          k: `rob_${one.id}_remove`,
+          run: () => edit(form, field => takeOut(field, "obstacles", byId(one.id))),
+        }),
+        exactNumbers<RobotDesign, typeof one>(
+          form,
+          one,
+          ({ field }) => field.obstacles?.find(byId(one.id)),
+          [
+            { member: "x", ...metres("x"), k: `rob_${one.id}_x` },
+            { member: "y", ...metres("y"), k: `rob_${one.id}_y` },
+            { member: "w", ...metres(text("rWidth")), k: `rob_${one.id}_w` },
+            { member: "h", ...metres(text("rDepth")), k: `rob_${one.id}_h` },
+          ],
+        ),
+      ),
+    )}
+    <h4>${text("rLines")}</h4>
+    ${none(lines, "rNoLines")}
+    ${lines.map(line =>
+      box(
+        `line_${line.id}`,
+        `${text("rLine")} ${line.id}`,
+        removeButton(form, {
+          k: `rln_${line.id}_remove`,
+          run: () => edit(form, field => takeOut(field, "lines", byId(line.id))),
+        }),
+        html`${exactNumbers<RobotDesign, Line>(
+          form,
+          line,
+          ({ field }) => field.lines?.find(byId(line.id)),
+          [{ member: "width", ...metres(text("rLineWidth")), k: `rln_${line.id}_width` }],
+        )}${labelled(text("rPoints"), linePoints(form, line))}`,
+      ),
+    )}
+    <h4>${text("rGoal")}</h4>
+    ${
+      goal
+        ? box(
+            "goal",
+            text("rGoal"),
+            removeButton(form, {
+              k: "rgoal_remove",
+              run: () => edit(form, field => delete field.goal),
+            }),
+            exactNumbers<RobotDesign, Circle>(
+              form,
+              goal,
+              ({ field }) => field.goal,
+              circle("rgoal"),
+            ),
+          )
+        : html`<p class="note">${text("rNoGoal")}</p>`
+    }
+    <h4>${text("rCheckpoints")}</h4>
+    ${none(checkpoints, "rNoCheckpoints")}
+    ${checkpoints.map(({ id, ...place }, i) =>
+      box(
+        `checkpoint_${id}`,
+        `${text("rCheckpoint")} ${i + 1}`,
+        html`${moveButton(form, i, -1, checkpoints.length)}${moveButton(form, i, 1, checkpoints.length)}
+          ${removeButton(form, {
+            k: `rcp_${id}_remove`,
+            run: () => edit(form, field => takeOut(field, "checkpoints", byId(id))),
+          })}`,
+        exactNumbers<RobotDesign, Circle>(
+          form,
+          place,
+          ({ field }) => field.checkpoints?.find(byId(id)),
+          circle(`rcp_${id}`),
+        ),
+      ),
+    )}`;
+}
+
+/** Robots pass the checkpoints in the order of their list. */
+function moveButton(form: FormContext, index: number, by: -1 | 1, count: number) {
+  const other = index + by;
+  const label = form.text(by < 0 ? "up" : "down");
+  return html`<button type="button" class="btn small icon" title=${label} aria-label=${label}
+    ?disabled=${other < 0 || other >= count} @click=${() =>
+      edit(form, ({ checkpoints = [] }) => {
+        [checkpoints[index], checkpoints[other]] = [checkpoints[other]!, checkpoints[index]!];
+      })}>${by < 0 ? "↑" : "↓"}</button>`;
+}
+
+function linePoints(form: FormContext, { id, points }: Line) {
+  const shown = points
+    .map(point => point.map(value => formatInputNumber(value, form.lang)).join(" "))
+    .join("; ");
+  return textInput(form, {
+    label: form.text("rPoints"),
+    value: shown,
+    k: `rln_${id}_points`,
+    bare: true,
+    set(text) {
+      const read = text
+        .split(";")
+        .map(part =>
+          part
+            .trim()
+            .split(/\s+/)
+            .map(value => parseValue(value, "1")),
+        )
+        .filter((point): point is [number, number] => point.length === 2 && !point.includes(null))
+        .slice(0, robotLimits.linePoints);
+      if (read.length < 2) return false;
+      return edit(form, ({ lines = [] }) => {
+        const line = lines.find(byId(id));
+        if (line) line.points = read;
+      });
+    },
+  });
+}

@@ -1,0 +1,103 @@
+import { messageOf } from "../../core/src/protocol/error.ts";
+import { isStudioKey, studioTextPair } from "../i18n/studioTexts.ts";
+import { maxFileBytes } from "../page/catalog.ts";
+import { errorText } from "../tools/texts/refusals.ts";
+import type { StudioApp } from "./app.ts";
+import { contentLanguage } from "./model/bilingual.ts";
+import type { DraftRecord } from "./model/draftStores.ts";
+import type { StudioSection } from "./model/issues.ts";
+import { draftKind, type LessonKind, newDraft } from "./model/kinds.ts";
+import { openPackAsDraft } from "./model/opening.ts";
+import { checkedPackSummary } from "./model/packSummary.ts";
+import { copyOfDraft, draftOfKind } from "./model/replacing.ts";
+import { validateStoredDraft } from "./model/storedDraft.ts";
+import { OpenDraft } from "./openDraft.ts";
+import { showPackInfo } from "./packInfo.ts";
+
+// The ways to another lesson. Each makes the next draft; `replaceDraft` sees to the one before it.
+
+export async function createLesson(app: StudioApp, kind: LessonKind): Promise<void> {
+  const make = () => new OpenDraft(newDraft(kind, [contentLanguage(app.lang)]));
+  if (await app.replaceDraft(kind, make)) app.tell(() => app.text("newCreated"));
+}
+
+export async function copyLesson(app: StudioApp): Promise<void> {
+  const make = () => {
+    const { open } = app;
+    const { source, sourceFiles, notices, seen, visited, section } = open;
+    const copy = copyOfDraft(open.draft, studioTextPair("copySuffix"));
+    return new OpenDraft(copy, { source, sourceFiles, notices, seen, visited, section });
+  };
+  if (await app.replaceDraft(app.kind, make)) app.tell(() => app.text("copied"));
+}
+
+/** Another discipline needs another model, so the lesson's texts go into a new draft. */
+export async function switchKind(app: StudioApp, kind: LessonKind): Promise<void> {
+  if (kind === app.kind) return;
+  const make = () => new OpenDraft(draftOfKind(app.draft, kind), { section: app.open.section });
+  if (!(await app.replaceDraft(kind, make))) return;
+  app.tell(() => app.text("switchedNew", { kind: app.text(`profile_${kind}`) }));
+}
+
+/** Opens a lesson's pack for its author to go on with. The file itself stays as it is. */
+export async function openFile(app: StudioApp, file: File): Promise<void> {
+  const { name } = file;
+  const refuse = (why: () => string) =>
+    app.tell(() => app.text("openFailed", { file: name, why: why() }), true);
+  if (file.size > maxFileBytes) {
+    refuse(() => "> 25 MiB");
+    return;
+  }
+  let bytes: Uint8Array;
+  try {
+    bytes = new Uint8Array(await file.arrayBuffer());
+  } catch (failure) {
+    refuse(() => messageOf(failure));
+    return;
+  }
+  const opened = openPackAsDraft(bytes, app.registry);
+  if (!opened.ok) {
+    const { code, vars } = opened;
+    const why = () =>
+      code === "open_rejected"
+        ? app.text(code, { why: errorText(app.lang, vars.code ?? "") })
+        : app.text(code, vars);
+    refuse(why);
+    const summary =
+      code === "open_rejected" ? null : checkedPackSummary(bytes, app.registry, app.lang);
+    if (summary) showPackInfo(app, name, why(), summary);
+    return;
+  }
+  const { draft, assets, notices } = opened;
+  const told = notices.map(
+    ({ code, vars }) =>
+      () =>
+        isStudioKey(code) ? app.text(code, vars) : code,
+  );
+  const make = () =>
+    new OpenDraft(draft, { source: { name, bytes }, sourceFiles: assets, notices: told });
+  if (!(await app.replaceDraft(draftKind(draft), make))) return;
+  app.tell(() => [app.text("opened", { file: name }), ...told.map(tell => tell())].join(" "));
+}
+
+/** Opens a stored draft. Throws if it is damaged; the open draft then stays. */
+export async function openRecord(
+  app: StudioApp,
+  record: DraftRecord,
+  section?: StudioSection,
+): Promise<boolean> {
+  const draft = validateStoredDraft(record.draft);
+  const { uid, source, updatedAt: storedAt } = record;
+  const reopened = source && draft.info.files ? openPackAsDraft(source.bytes, app.registry) : null;
+  const sourceFiles = reopened?.ok ? reopened.assets : new Map();
+  const make = () =>
+    new OpenDraft(draft, { uid, storedAt, source, sourceFiles, ...(section ? { section } : {}) });
+  return app.replaceDraft(draftKind(draft), make);
+}
+
+/** Shows what is in the pack file that the draft was opened from. */
+export function showSource(app: StudioApp): void {
+  const { source } = app.open;
+  const summary = source && checkedPackSummary(source.bytes, app.registry, app.lang);
+  if (summary) showPackInfo(app, source.name, app.text("sourceKept"), summary);
+}

@@ -1,0 +1,43 @@
+import { labTexts } from "../i18n/labTexts.ts";
+import { startLanguage } from "../i18n/languageChoice.ts";
+import { studioTexts } from "../i18n/studioTexts.ts";
+import { byId } from "../page/dom.ts";
+import { ensureLanguage } from "../page/language.ts";
+import { showStartFailure } from "../page/startFailure.ts";
+import { prepareNativeShell, registerOffline } from "../platform/index.ts";
+import { showChooser } from "./chooser.ts";
+import { defaultDraftStore, MemoryDraftStore } from "./model/draftStores.ts";
+import { translate } from "./pageTexts.ts";
+import { hasUnsaved } from "./unsaved.ts";
+
+const framed = window.parent !== window;
+if (!framed) registerOffline({ ready() {}, update() {} });
+
+const query = new URLSearchParams(location.search);
+// a translator looks at the page's texts; nothing done there may reach the drafts of this device
+const textsPreview = framed && query.get("translate-preview") === "1";
+
+/** The choice of a new lesson is there while what makes one is still on its way. */
+async function begin(): Promise<void> {
+  let pressed: HTMLElement | null = null;
+  const remember = ({ target }: Event) => {
+    pressed = (target as Element).closest<HTMLElement>(".sbar button, #sChooser button");
+  };
+  document.addEventListener("click", remember);
+  const studio = import("./start.ts");
+  const store = textsPreview ? new MemoryDraftStore() : defaultDraftStore();
+  const last = store.last().catch(() => null);
+  const lang = startLanguage(query.get("lang"));
+  await ensureLanguage([studioTexts, labTexts], lang);
+  translate({ lang, textsPreview });
+
+  if (!(await last) && !hasUnsaved()) showChooser(lang, false, () => {});
+  const { start } = await studio;
+  await start({ store, textsPreview, lang });
+  document.removeEventListener("click", remember);
+  // a button that was pressed in the meantime acts now
+  (pressed as HTMLElement | null)?.click();
+  prepareNativeShell();
+}
+
+begin().catch((error: unknown) => showStartFailure(byId("sStatus"), error));

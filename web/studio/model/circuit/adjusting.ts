@@ -1,0 +1,50 @@
+import type { FreeValue } from "../adjusting.ts";
+import type { ElectricalExperiment, ElectricalParam, StudioDraft } from "../draft.ts";
+import { doubled, plainOptions } from "../offeredNumbers.ts";
+import { circuitParamAutoLabel, circuitParamValue, circuitPartSpecs, partOf } from "./lesson.ts";
+
+/** The parts of the experiment's circuit that learners can't set yet. */
+export function freeParts(draft: StudioDraft): FreeValue[] {
+  const { experiment } = draft;
+  if (!experiment) return [];
+  const { design, params } = experiment;
+  return design.parts
+    .filter(({ id }) => !params.some(({ part }) => part === id))
+    .map(({ id, type }) => ({
+      key: id,
+      label: circuitParamAutoLabel(experiment, id),
+      unit: circuitPartSpecs[type].unit,
+      value: circuitParamValue(experiment, id),
+      adjust() {
+        params.push(newParam(draft, experiment, id));
+      },
+    }));
+}
+
+function newParam(
+  { palette }: StudioDraft,
+  experiment: ElectricalExperiment,
+  part: string,
+): ElectricalParam {
+  const type = partOf(experiment, part)?.type;
+  const blank = { part, options: [], label: {}, hint: {} };
+  if (type === "switch") return { ...blank, control: "switch", min: 0, max: 1, step: 1 };
+  const value = circuitParamValue(experiment, part);
+  const offered = palette.find(entry => entry.type === type);
+  const listed = offered?.enabled && offered.mode === "options" ? offered.options : [];
+  const known = listed.map(option => option.value);
+  // learners know these values from their own builder
+  const values = known.includes(value) && known.length > 1 ? known : [value, doubled([], value)!];
+  const [min, max] = [Math.min(...values), Math.max(...values)];
+  return { ...blank, control: "choice", min, max, step: null, options: plainOptions(values) };
+}
+
+/** Removes settings that no longer suit their part: only a switch can be opened and closed. */
+export function pruneControls(experiment: ElectricalExperiment): boolean {
+  const { params } = experiment;
+  const kept = params.filter(
+    ({ part, control }) => (partOf(experiment, part)?.type === "switch") === (control === "switch"),
+  );
+  experiment.params = kept;
+  return kept.length < params.length;
+}

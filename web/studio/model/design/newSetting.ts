@@ -1,0 +1,30 @@
+import type { TunableValue } from "../builtLesson.ts";
+import type { ValueSetting } from "../draft.ts";
+import { halfToTwice, newSlider } from "../offeredNumbers.ts";
+import type { DesignTarget } from "./lesson.ts";
+
+/** Members that are measured from zero, so that a range grows with the value. */
+const amounts = new Set(
+  [
+    "area E density yield gravity after t minTraceWidth minClearance edgeClearance width height w h r",
+    "radius track length mass maxRpm timeConstant voltage range film thickness power conductivity",
+    "specificHeat diameter level viscosity n gain tau wn zeta kp ki kd tf sample rate spread gap",
+    "from until",
+  ]
+    .join(" ")
+    .split(" "),
+);
+
+/** How learners set one of a design's numbers until the author says otherwise. */
+export function newDesignSetting({
+  target: { field },
+  value,
+}: TunableValue<DesignTarget>): ValueSetting {
+  const size = Math.abs(value) || 1;
+  if (field === "opening") return newSlider(0, 1);
+  if (field === "fy" && value < 0) return newSlider(2 * value, 0);
+  if (field === "fx" || field === "fy") return newSlider(-2 * size, 2 * size);
+  if (!amounts.has(field)) return newSlider(value - size, value + size);
+  const { min, max } = halfToTwice(value);
+  return newSlider(min, max);
+}

@@ -1,0 +1,217 @@
+import { expect, test } from "vitest";
+import type { FluidDesign } from "../../../core/src/engines/fluid-networks/document.ts";
+import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
+import { addOption, freeValues, setControl } from "./adjusting.ts";
+import { checkDraft } from "./check.ts";
+import { calculateCircuit } from "./circuit/calculate.ts";
+import { challengesMet, conditionsFromCircuit } from "./circuit/conditions.ts";
+import { circuitBuilderSpec } from "./circuit/lesson.ts";
+import { shareFixedParts } from "./design/fixedParts.ts";
+import { newDesignSetting } from "./design/newSetting.ts";
+import { designPanelPack, designResults, designValueKeys } from "./design/results.ts";
+import { solutionsFollow } from "./design/solutions.ts";
+import type { StudioDraft } from "./draft.ts";
+import { kindOf, lessonKinds, newDraft } from "./kinds.ts";
+import { draftKind, type LessonKind, offeredKinds } from "./kindTable.ts";
+import { addTruthTable, fillTrial } from "./logic/trials.ts";
+import { pruneDraft } from "./pruning.ts";
+import { copyOfDraft, draftOfKind } from "./replacing.ts";
+import { circuitDraft } from "./testing/circuitDrafts.ts";
+import { designDraft } from "./testing/designDrafts.ts";
+import { addLogicBuilder, logicDraft } from "./testing/logicDrafts.ts";
+import { mechanismDraft } from "./testing/mechanismDrafts.ts";
+import { registry } from "./testing/roundTrip.ts";
+
+test("the table for the choice of a kind agrees with what the kinds are", () => {
+  const known = Array.from(lessonKinds.values(), ({ kind, engine }) => ({ kind, engine }));
+  expect(offeredKinds.map(({ kind, engine }) => ({ kind, engine }))).toEqual(known);
+  expect(draftKind({ engine: "" })).toBe("electrical");
+});
+
+const kinds = Array.from(lessonKinds.values(), ({ kind }) => kind);
+
+test.each<[field: string, value: number, min: number, max: number, step: number]>([
+  ["x", 2, 0, 4, 0.2],
+  ["x", 0, -1, 1, 0.1],
+  ["fy", -10000, -20000, 0, 1000],
+  ["fx", 0, -2, 2, 0.2],
+  ["area", 1000, 500, 2000, 100],
+  ["mass", 0.5, 0.25, 1, 0.05],
+  ["area", 0.001, 0.0005, 0.002, 0.0001],
+  ["opening", 1, 0, 1, 0.05],
+  ["ki", 0, 0, 1, 0.05],
+])("learners set %s = %d between %d and %d in steps of %d", (field, value, min, max, step) => {
+  const target = { obj: "", id: "", field };
+  const label = { en: "", ru: "" };
+  const bounds = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
+  const setting = newDesignSetting({ target, id: "", unit: "1", value, label, bounds });
+  expect(setting).toMatchObject({ min, max, step });
+});
+
+const samples: [LessonKind, () => StudioDraft][] = [
+  ["electrical", circuitDraft],
+  ["kinematics", mechanismDraft],
+  ["logic", logicDraft],
+  ...(
+    ["structure", "program", "robot", "pcb", "thermal", "optics", "fluid", "control"] as const
+  ).map((kind): [LessonKind, () => StudioDraft] => [kind, () => designDraft(kind)]),
+];
+
+test.each(samples)("every number of a %s lesson can be made adjustable as it is", (_, sample) => {
+  const draft = sample();
+  for (const free of freeValues(draft)) free.adjust();
+  expect(freeValues(draft)).toEqual([]);
+  const settingFaults = () =>
+    checkDraft(draft, registry)
+      .issues.filter(
+        ({ code, where }) => where.field === "params" && !["too_many", "kin_corner"].includes(code),
+      )
+      .map(({ code, where }) => `${code} ${where.index}`);
+  expect(settingFaults()).toEqual([]);
+
+  const { adjustables } = kindOf(draft).subject(draft)!;
+  const lists = adjustables.filter(({ setting }) => setting.control !== "switch");
+  for (const adjustable of lists) setControl(draft, adjustable, "slider");
+  for (const adjustable of lists) {
+    setControl(draft, adjustable, "choice");
+    addOption(draft, adjustable);
+  }
+  const repeated = lists.filter(({ setting }) => {
+    const values = setting.options.map(({ value }) => value);
+    return new Set(values).size < values.length || values.length < 2;
+  });
+  expect(repeated.map(({ id }) => id)).toEqual([]);
+});
+
+test("what was set and measured on a removed thing goes with it", () => {
+  const structure = designDraft("structure");
+  const { design: lesson } = structure;
+  const design = structuredClone(lesson.design as StructureDesign);
+  const { target } = lesson.params[0]!;
+  lesson.measures.push({ key: "force:nothing", label: {} });
+  lesson.cases[0]!.values = { [`${target.obj}_${target.id}_${target.field}`]: 1, gone: 2 };
+  expect(pruneDraft(structure)).toBe(true);
+  expect(lesson.params).toHaveLength(1);
+  expect(lesson.measures.map(({ key }) => key)).not.toContain("force:nothing");
+  expect(lesson.cases[0]!.values).not.toHaveProperty("gone");
+  expect(pruneDraft(structure)).toBe(false);
+  lesson.design = { ...design, nodes: design.nodes.filter(({ id }) => id !== target.id) };
+  expect(pruneDraft(structure)).toBe(true);
+  expect([lesson.params, lesson.cases[0]!.values]).toEqual([[], {}]);
+
+  const logic = logicDraft().logic!;
+  logic.schedule = [{ at: 1, input: "sensor1", value: 1 }];
+  const { parts } = logic.design;
+  logic.design = { ...logic.design, parts: parts.filter(({ id }) => id !== "sensor1"), wires: [] };
+  expect(pruneDraft({ ...newDraft("logic"), logic })).toBe(true);
+  expect([logic.schedule, logic.params, Object.keys(logic.names)]).toEqual([[], [], ["lamp1"]]);
+  expect(logic.cases[0]!.values).toEqual({});
+});
+
+test.each(kinds)("a lesson can go on as one of the kind %s", kind => {
+  const draft = circuitDraft();
+  draft.info.files = [{ path: "models/a.glb", role: "model" }];
+  draft.info.playback = 10;
+  draft.info.id = "org.school.first";
+  const next = draftOfKind(draft, kind);
+  const { title, authors } = draft.info;
+  expect(next.info).toEqual({
+    ...newDraft().info,
+    title,
+    authors,
+    description: draft.info.description,
+  });
+  expect(kindOf(next).kind).toBe(kind);
+  const copy = copyOfDraft(draft, { en: "(copy)", ru: "(копия)" });
+  expect(copy.info).toMatchObject({ id: "", title: { en: "Sample lesson (copy)" } });
+  expect(copy.info.files).toEqual(draft.info.files);
+});
+
+test("a design's panel knows its things by name, and its values in their order", () => {
+  const { design: lesson } = designDraft("fluid");
+  lesson.names = { ...lesson.names, "pipe.tube": { en: "hose", ru: " " } };
+  const { locales } = designPanelPack(lesson, lesson.design);
+  expect(locales.get("en")?.get("pipe.tube")).toBe("hose");
+  expect(locales.get("ru")?.get("pipe.tube")).not.toBe("");
+  expect(locales.get("en")?.get("fluid.water")).toMatch(/water/i);
+  expect(designResults(lesson, lesson.design, registry)).toBe(
+    designResults(lesson, lesson.design, registry),
+  );
+  const truss = designDraft("structure").design;
+  const keys = designValueKeys(truss, truss.design, registry);
+  const firstPart = keys.findIndex(key => key.includes(":"));
+  expect(keys.slice(firstPart).every(key => key.includes(":"))).toBe(true);
+  expect(keys[firstPart]).toMatch(/^(displacement|dx|dy|reaction_x|reaction_y):/);
+});
+
+test("start and solutions follow the design in what learners can't change", () => {
+  const { design: lesson } = designDraft("fluid");
+  const design = structuredClone(lesson.design) as FluidDesign;
+  lesson.editor.start = structuredClone(design);
+  lesson.design = { ...design, gravity: 1.62 };
+  shareFixedParts(lesson);
+  const { start, challenges } = lesson.editor;
+  expect([start, challenges[0]!.solution]).toMatchObject([{ gravity: 1.62 }, { gravity: 1.62 }]);
+  expect((challenges[0]!.solution as FluidDesign).pipes[0]?.diameter).toBe(2);
+  lesson.design = design;
+  shareFixedParts(lesson);
+  expect(lesson.editor.start).not.toHaveProperty("gravity");
+});
+
+test("a solution keeps its author's changes and follows the design in all else", () => {
+  const { design: lesson } = designDraft("structure");
+  const before = lesson.design as StructureDesign;
+  const [member] = before.members;
+  const solution = structuredClone(before);
+  solution.members[0]!.area = 4321;
+  solution.members.pop();
+  lesson.editor.start = null;
+  lesson.editor.challenges[0]!.solution = solution;
+  const now = structuredClone(before);
+  now.nodes[0]!.x -= 1;
+  now.nodes.push({ id: "extra", x: 50, y: 1 });
+  lesson.design = now;
+  solutionsFollow(lesson, before);
+  const followed = lesson.editor.challenges[0]!.solution as StructureDesign;
+  expect(followed.nodes).toEqual(now.nodes);
+  expect(followed.members).toHaveLength(before.members.length - 1);
+  expect(followed.members[0]).toEqual({ ...member, area: 4321 });
+
+  // a bar of the solution's own hangs on the node that is taken away
+  followed.members.push({ ...member!, id: "own", b: "extra" });
+  lesson.design = before;
+  solutionsFollow(lesson, now);
+  expect(lesson.editor.challenges[0]!.solution).toBe(followed);
+});
+
+test("a challenge takes its conditions from a calculated circuit, which then meets it", () => {
+  const draft = circuitDraft();
+  const { design } = draft.examples[0]!;
+  const { metrics } = calculateCircuit(design, circuitBuilderSpec(draft), registry);
+  const conditions = conditionsFromCircuit(metrics!);
+  expect(conditions.map(({ metric, op, value }) => [metric, op, value])).toEqual([
+    ["active_resistor_count", "eq", 1],
+    ["battery_current", "approx", 0.009],
+  ]);
+  draft.challenges[0]!.conditions = conditions;
+  expect(challengesMet(draft, metrics!)).toEqual(["ch1"]);
+  expect(challengesMet(draft, { ...metrics!, battery_current: 1 })).toEqual([]);
+});
+
+test("the author's solution fills trials and the truth table", () => {
+  const lesson = logicDraft(addLogicBuilder).logic!;
+  const [challenge] = lesson.builder.challenges;
+  const { steps } = challenge!.trials[0]!;
+  steps[1]!.expect = {};
+  steps[1]!.rises = { lamp1: 7 };
+  expect(fillTrial(lesson, challenge!, 0, registry)).toBeNull();
+  expect(steps[1]).toMatchObject({ expect: { lamp1: 1 }, rises: { lamp1: 1 } });
+  expect(addTruthTable(lesson, challenge!, registry)).toBeNull();
+  expect(challenge!.trials[1]?.steps.map(({ set, expect }) => [set, expect])).toEqual([
+    [{ sensor1: 0 }, { lamp1: 0 }],
+    [{ sensor1: 1 }, { lamp1: 1 }],
+  ]);
+  challenge!.solution = { version: 1, parts: [], wires: [] };
+  expect(addTruthTable(lesson, challenge!, registry)).toEqual({ textKey: "lFillNoSolution" });
+  expect(challenge!.trials).toHaveLength(3);
+});

@@ -1,0 +1,62 @@
+import { runLogicSteps } from "../../../../core/src/builders/logic/challenge.ts";
+import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
+import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
+import { logicBuilderTask, logicEditorPack } from "./builder.ts";
+import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
+import { offerOf } from "./subject.ts";
+
+/** Why a trial couldn't be filled: the key of the sentence, or what the engine said. */
+export type TrialRefusal =
+  { readonly textKey: "lFillNoSolution" | "lTruthNoInputs" } | { readonly detail: string };
+
+/** Writes into the trial what the author's solution does in it; null when that went well. */
+export function fillTrial(
+  lesson: LogicLesson,
+  { solution, trials }: LogicChallengeDraft,
+  trial: number,
+  registry: EngineRegistry,
+): TrialRefusal | null {
+  const steps = trials[trial]?.steps ?? [];
+  const task = logicBuilderTask(lesson);
+  const offer = offerOf(task);
+  const compiled = compileLogicDesign(solution, task, offer);
+  if (!compiled.ok) return { textKey: "lFillNoSolution" };
+  const context = { pack: logicEditorPack(task), registry };
+  const played = runLogicSteps(context, solution, compiled, offer, { steps });
+  if (!Array.isArray(played)) return { detail: `${played.code}: ${played.message}` };
+  played.forEach(({ values, rises }, index) => {
+    const step = steps[index]!;
+    for (const [item, value] of Object.entries(values)) step.expect[item] = value === 1 ? 1 : 0;
+    step.rises = Object.fromEntries(Object.keys(step.rises).map(item => [item, rises[item] ?? 0]));
+  });
+  return null;
+}
+
+const mostInputs = 4;
+
+/**
+ * Adds a trial with every setting of the first four switches and sensors, and fills it. The trial
+ * stays when the solution can't fill it yet.
+ */
+export function addTruthTable(
+  lesson: LogicLesson,
+  challenge: LogicChallengeDraft,
+  registry: EngineRegistry,
+): TrialRefusal | null {
+  const inputs = logicBuilderTask(lesson)
+    .palette.filter(({ type }) => type === "switch" || type === "sensor")
+    .slice(0, mostInputs)
+    .map(({ id }) => id);
+  if (inputs.length === 0) return { textKey: "lTruthNoInputs" };
+  const steps = Array.from({ length: 2 ** inputs.length }, (_, n) => ({
+    set: Object.fromEntries(
+      inputs.map((id, j): [string, 0 | 1] => [id, (n >> (inputs.length - 1 - j)) & 1 ? 1 : 0]),
+    ),
+    wait: 0.1,
+    expect: {},
+    rises: {},
+    hint: {},
+  }));
+  challenge.trials.push({ steps });
+  return fillTrial(lesson, challenge, challenge.trials.length - 1, registry);
+}

@@ -1,0 +1,58 @@
+import { doubled, plainOptions, rangeAround } from "../offeredNumbers.ts";
+import { significant } from "../values.ts";
+import {
+  gravityPresets,
+  type SlopeQuantity,
+  type SlopeQuantityId,
+  slopeQuantitySpecs,
+} from "./setup.ts";
+
+/** Lets learners set the quantity, or fixes it at its value. */
+export function setAdjustable(quantity: SlopeQuantity, adjustable: boolean): void {
+  quantity.adjustable = adjustable;
+  if (!adjustable) return;
+  if (quantity.options.length === 0) quantity.control = "slider";
+  if (quantity.control === "slider") Object.assign(quantity, rangeAround(quantity, quantity.value));
+}
+
+/** Lets learners set it by another means, with values to choose from where it needs them. */
+export function setSlopeControl(
+  id: SlopeQuantityId,
+  quantity: SlopeQuantity,
+  control: SlopeQuantity["control"],
+): void {
+  quantity.control = control;
+  if (control === "slider") {
+    Object.assign(quantity, rangeAround(quantity, quantity.value));
+    return;
+  }
+  if (quantity.options.length < 2) quantity.options = plainOptions(firstValues(id, quantity));
+  if (control === "switch") quantity.options.length = 2;
+  keepOnOffer(quantity);
+}
+
+function firstValues(id: SlopeQuantityId, { value }: SlopeQuantity): number[] {
+  const { planet_moon, planet_earth, planet_mars } = gravityPresets;
+  if (id === "gravity") return [planet_moon, planet_earth, planet_mars];
+  return [value, nextValue(id, [value])];
+}
+
+export function addSlopeOption(id: SlopeQuantityId, quantity: SlopeQuantity): void {
+  const { options, value } = quantity;
+  const taken = options.length > 0 ? options.map(option => option.value) : [value];
+  options.push(...plainOptions([nextValue(id, taken)]));
+}
+
+/** Twice the last value or, where that is too much or there already, half of the smallest. */
+function nextValue(id: SlopeQuantityId, taken: readonly number[]): number {
+  const next = doubled(taken, 0)!;
+  const isFree = next <= slopeQuantitySpecs[id].allowed[1] && !taken.includes(next);
+  return isFree ? next : significant(Math.min(...taken.filter(value => value > 0)) / 2);
+}
+
+/** The experiment begins with one of the values that learners can choose. */
+export function keepOnOffer(quantity: SlopeQuantity): void {
+  const { options, value } = quantity;
+  const [first] = options;
+  if (first && !options.some(option => option.value === value)) quantity.value = first.value;
+}

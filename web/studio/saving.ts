@@ -1,0 +1,101 @@
+import type { DraftRecord, DraftStore } from "./model/draftStores.ts";
+import { forgetUnsaved } from "./unsaved.ts";
+
+const pause = 500; // ms after the last edit
+
+/** A message to other pages with the same draft about a save. */
+export interface DraftSave {
+  readonly uid: string;
+  readonly storedAt: string;
+  /** The time of the stored draft that the saved one goes on from. */
+  readonly before: string;
+}
+
+export interface SavingHost {
+  readonly store: DraftStore;
+  /** The open draft as it is now, as a copy of its own. */
+  record(): DraftRecord;
+  /** Called whenever `state` changes. */
+  told(): void;
+}
+
+/** Keeps the open draft on the device. Only what the store has confirmed counts as saved. */
+export class Saving {
+  state: "clean" | "saving" | "saved" | "failed" = "clean";
+  /** Why the draft couldn't be stored. */
+  failure: unknown;
+  /** Successful saves since the page began, or since a draft was deleted. */
+  count = 0;
+  /** The time that the stored draft bears. */
+  storedAt = "";
+  /** Called after each save, for other pages that have the draft open. */
+  saved: ((save: DraftSave) => void) | undefined;
+  private edits = 0;
+  private stored = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private writing: Promise<void> = Promise.resolve();
+
+  constructor(private readonly host: SavingHost) {}
+
+  /** The draft has an edit that isn't in the store. */
+  get dirty(): boolean {
+    return this.edits !== this.stored;
+  }
+
+  edited(): void {
+    this.edits++;
+    this.tell("saving");
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.flush(), pause);
+  }
+
+  /** Stores the draft at once. Tells whether the store has its latest edit. */
+  async flush(): Promise<boolean> {
+    clearTimeout(this.timer);
+    this.writing = this.writing.then(() => this.write());
+    await this.writing;
+    return !this.dirty;
+  }
+
+  /** Lets a save under way end and begins no other. */
+  async settle(): Promise<void> {
+    clearTimeout(this.timer);
+    await this.writing;
+  }
+
+  /** Another draft is open, which the store has as it is; `storedAt` is empty for a new one. */
+  begin(storedAt: string): void {
+    clearTimeout(this.timer);
+    this.storedAt = storedAt;
+    this.stored = this.edits;
+    this.tell(this.count > 0 ? "saved" : "clean");
+  }
+
+  private async write(): Promise<void> {
+    if (!this.dirty) return;
+    const edit = this.edits;
+    try {
+      const record = this.host.record();
+      await this.host.store.put(record);
+      this.stored = edit;
+      const { uid, updatedAt: storedAt } = record;
+      const save = { uid, storedAt, before: this.storedAt };
+      this.storedAt = storedAt;
+      this.count++;
+      forgetUnsaved(uid);
+      this.saved?.(save);
+      await this.host.store.setLast(uid);
+    } catch (failure) {
+      this.failure = failure;
+      this.tell("failed");
+      return;
+    }
+    // an edit that came in meanwhile has its own timer
+    if (!this.dirty) this.tell("saved");
+  }
+
+  private tell(state: Saving["state"]): void {
+    this.state = state;
+    this.host.told();
+  }
+}

@@ -1,0 +1,33 @@
+import { nothing } from "lit-html";
+import type { FormContext } from "../form/context.ts";
+import { adder } from "../form/fields.ts";
+import { type BilingualText, contentLanguage } from "../model/bilingual.ts";
+import { caseTableOf } from "../model/check.ts";
+
+/**
+ * Puts a number of the experiment into a text. It stands there as `{name}`, and learners see the
+ * value. Results are known only after the run.
+ */
+export function insertValue(form: FormContext, text: BilingualText, k: string, results: boolean) {
+  const { draft, lang } = form;
+  const table = caseTableOf(draft);
+  if (!table) return nothing;
+  const content = contentLanguage(lang);
+  const measures = results ? table.measures : [];
+  return adder(form, {
+    label: form.text("insertValue"),
+    k,
+    rows: [
+      ...measures.map(({ id, label }) => ({ value: id, text: label[content], lang: content })),
+      ...table.params.map(({ id, label }) => ({
+        value: id,
+        text: form.text("settingOf", { name: label[content] }),
+      })),
+    ],
+    add: id => {
+      for (const language of draft.langs) {
+        text[language] = `${(text[language] ?? "").trimEnd()} {${id}}`.trim();
+      }
+    },
+  });
+}

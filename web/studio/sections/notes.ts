@@ -1,0 +1,56 @@
+import { html, nothing } from "lit-html";
+import { at, type Section } from "../form/context.ts";
+import { addButton, card, choice, texts } from "../form/fields.ts";
+import { eachOf, itemTools } from "../form/lists.ts";
+import { firstFreeId } from "../model/values.ts";
+import { insertValue } from "./insertValue.ts";
+
+/** The section with the texts that learners read before the run and after it. */
+export const notes: Section = form => {
+  const { draft } = form;
+  const { notes } = draft;
+  if (draft.passthrough) return html`<div class="warnbox">${form.text("keptExp")}</div>`;
+  const add = addButton(form, {
+    id: "addNote",
+    label: form.text("addNote"),
+    run: () => {
+      const taken = notes.map(({ id }) => id);
+      notes.push({ id: firstFreeId("n", taken), when: "setup", text: {} });
+    },
+  });
+  const intro = html`<p class="note">${form.text("notesIntro")}</p>`;
+  if (notes.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;
+  return html`${intro}
+    ${eachOf(notes, (note, i) =>
+      card(
+        form,
+        { section: "notes", index: i },
+        html`<div class="chead">
+            ${choice(form, {
+              label: form.text("when"),
+              k: `when_${i}`,
+              value: note.when,
+              rows: (["setup", "finished"] as const).map(value => ({
+                value,
+                text: form.text(`w_${value}`),
+              })),
+              set: when => (note.when = when),
+            })}
+            ${itemTools(form, notes, i)}
+          </div>
+          ${
+            note.kept?.when === undefined
+              ? nothing
+              : html`<p class="note">${form.text("noteConditional")}</p>`
+          }
+          ${texts(form, {
+            label: `${form.text("note")} ${i + 1}`,
+            value: note.text,
+            where: at("notes", "text", i),
+            multiline: true,
+          })}
+          ${insertValue(form, note.text, `nins_${i}`, note.when === "finished")}`,
+      ),
+    )}
+    ${add}`;
+};

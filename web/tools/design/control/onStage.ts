@@ -1,0 +1,23 @@
+import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
+import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
+import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import type { DesignKindOnStage } from "../onStage.ts";
+import { controlColours, controlScene } from "./scene.ts";
+import { controlEngineError } from "./texts.ts";
+
+export const controlOnStage: DesignKindOnStage = {
+  scene: controlScene,
+  // of all plants only the tank shows in 3D what is controlled
+  drawingFirst: ({ plant }: ControlDesign) => plant.quantity !== "level",
+  shows: "state",
+  colours: (design: ControlDesign, state: ControlReport) => controlColours(design, state),
+  editorCharts: true,
+  refusal: (
+    _pack: LessonPack,
+    _design: ControlDesign,
+    code: string,
+    message: string,
+    lang: string,
+  ) => controlEngineError(code, message, lang),
+  panel: () => import("./panel.ts"),
+};

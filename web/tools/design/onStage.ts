@@ -1,0 +1,44 @@
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import type { DesignReport } from "../../../core/src/protocol/messages.ts";
+import type { RunChart } from "../charts/runChart.ts";
+import type { Rgb } from "../stage/materials.ts";
+import type { StageScene } from "../stage/stageScene.ts";
+import type { DesignKindPanel, DesignPanelHost } from "./panel.ts";
+import type { ProgramRun } from "./program/run.ts";
+import type { ScaleFormat } from "./scaleLegend.ts";
+
+/** A kind's `panel.ts`. */
+export interface DesignPanelModule {
+  makePanel(ui: DesignPanelHost): DesignKindPanel;
+}
+
+/** How the stage shows the lesson's own design of one kind. */
+export interface DesignKindOnStage {
+  /** Fetches what the kind's editor is made of; without it, lessons of the kind are only guided. */
+  panel?(): Promise<DesignPanelModule>;
+  /** Draws the design, with the state of its run where `shows` asks for one. */
+  scene(design: DesignDocument, low: boolean, state?: DesignReport | null): StageScene;
+  /** The lesson opens on its drawing, because the 3D view shows little of this design. */
+  drawingFirst?(design: DesignDocument): boolean;
+  /** Whether the picture shows the state during a run, or only the final one. */
+  shows?: "state" | "outcome";
+  /** Words an engine's refusal for the learner; returns null when the kind has no words for it. */
+  refusal?(
+    pack: LessonPack,
+    design: DesignDocument,
+    code: string,
+    message: string,
+    lang: string,
+  ): string | null;
+  /** The colours by visual that the state of a run gives to the picture. */
+  colours?(design: DesignDocument, state: DesignReport): Readonly<Record<string, Rgb>>;
+  /** The legend for the colours of a run; its state then has a `scale`. */
+  scale?: ScaleFormat;
+  /** Makes the chart of one guided run. */
+  chart?(): RunChart;
+  /** The kind's editor fills the chart card and the scale itself. */
+  editorCharts?: true;
+  /** The program that the design runs. */
+  program?(design: DesignDocument, state: DesignReport | null): ProgramRun;
+}

@@ -1,0 +1,13 @@
+import type { StructureReport } from "../../../../core/src/engines/structures/analysis.ts";
+import type { StructureDesign } from "../../../../core/src/engines/structures/document.ts";
+import type { DesignKindOnStage } from "../onStage.ts";
+import { trussScene } from "./scene.ts";
+import { structureRefusal } from "./texts.ts";
+
+export const structureOnStage: DesignKindOnStage = {
+  scene: (design: StructureDesign, low: boolean, state?: StructureReport | null) =>
+    trussScene(design, low, state ? { state } : null),
+  shows: "outcome",
+  refusal: structureRefusal,
+  panel: () => import("./panel.ts"),
+};

@@ -1,0 +1,18 @@
+import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
+import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import type { DesignKindOnStage } from "../onStage.ts";
+import { TemperatureChart } from "./chart.ts";
+import { thermalBodyColours, thermalScene } from "./scene.ts";
+import { temperatureScaleFormat, thermalRefusal } from "./texts.ts";
+
+export const thermalOnStage: DesignKindOnStage = {
+  scene: thermalScene,
+  shows: "state",
+  refusal: thermalRefusal,
+  colours: (design: ThermalDesign, { temperatures, scale }: ThermalReport) =>
+    thermalBodyColours(design, temperatures, scale),
+  scale: temperatureScaleFormat,
+  chart: () => new TemperatureChart(),
+  editorCharts: true,
+  panel: () => import("./panel.ts"),
+};

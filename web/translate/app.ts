@@ -1,0 +1,313 @@
+import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
+import { labText, labTexts } from "../i18n/labTexts.ts";
+import { startLanguage } from "../i18n/languageChoice.ts";
+import { canonicalLanguageTag } from "../i18n/languageTags.ts";
+import { studioTexts } from "../i18n/studioTexts.ts";
+import type { TextParameters } from "../i18n/textCatalog.ts";
+import { fetchCatalog, maxFileBytes } from "../page/catalog.ts";
+import { byId } from "../page/dom.ts";
+import { ensureLanguage } from "../page/language.ts";
+import { PageStatus, type Telling } from "../page/pageStatus.ts";
+import { inSlices } from "../page/slices.ts";
+import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
+import { wire } from "./controls.ts";
+import { WorkDrafts } from "./drafts.ts";
+import { Handoff } from "./handoff.ts";
+import { testHook } from "./hook.ts";
+import { translate } from "./pageTexts.ts";
+import { TranslationPreview } from "./preview.ts";
+import { cleanTranslationText } from "./problems.ts";
+import { parseResumeFile } from "./resumeFile.ts";
+import { Rows } from "./rows.ts";
+import { renderSetup } from "./setup.ts";
+import {
+  interfaceSubject,
+  interfaceTexts,
+  type LessonFile,
+  subjectKeys,
+  subjectSourceTexts,
+  type TranslationSubject,
+} from "./subject.ts";
+import { languageLabel, workbenchText } from "./texts.ts";
+import {
+  newWork,
+  setTranslation,
+  splitNameList,
+  type TranslationWork,
+  workDraftKey,
+} from "./work.ts";
+
+/** The page on which a volunteer translates the interface or a lesson. */
+export class TranslationWorkbench {
+  lang = "en";
+  subject: TranslationSubject | null = null;
+  work: TranslationWork | null = null;
+  catalog: readonly LessonCatalogEntry[] = [];
+  /** The lesson chosen in the setup; an open work has its own. */
+  lesson: LessonFile | null = null;
+  readonly rows = new Rows(this);
+  readonly preview = new TranslationPreview(this);
+  readonly handoff = new Handoff(this);
+  readonly drafts = new WorkDrafts(
+    () => this.rows.renderUnsaved(),
+    work => {
+      if (work === this.work) this.renderWork();
+    },
+  );
+  private readonly setupStatus = new PageStatus(() => byId("wSetupMsg"));
+  private readonly askLesson = latestOnly();
+  private readonly askWork = latestOnly();
+  private opening: Promise<void> = Promise.resolve();
+
+  async start(): Promise<void> {
+    const catalogued = fetchCatalog();
+    this.lang = startLanguage(new URLSearchParams(location.search).get("lang"));
+    await this.ensureLanguage(this.lang);
+    watchTextLanguage(document.body);
+    wire(this);
+    this.render();
+    this.catalog = await catalogued;
+    renderSetup(this);
+    (window as { __workbench?: object }).__workbench = testHook(this);
+  }
+
+  ensureLanguage(tag: string): Promise<boolean> {
+    return ensureLanguage([studioTexts, labTexts], tag);
+  }
+
+  text(key: string, parameters?: TextParameters): string {
+    return workbenchText(this.lang, key, parameters);
+  }
+
+  /** Tells something about the choice of what to translate. */
+  say(key: string, parameters: TextParameters = {}, error = false): void {
+    this.setupStatus.set(() => this.text(key, parameters), error);
+  }
+
+  /** Tells a finished text in place of one of the setup's own. */
+  tell(telling: Telling): void {
+    this.setupStatus.set(telling, true);
+  }
+
+  render(): void {
+    translate(this);
+    this.setupStatus.translate();
+    this.handoff.status.translate();
+    renderSetup(this);
+    this.renderWork();
+  }
+
+  renderWork(): void {
+    const { work } = this;
+    for (const id of ["wWork", "wCheck"]) byId(id).hidden = !work;
+    if (!work) {
+      byId("wHand").hidden = true;
+      return;
+    }
+    byId<HTMLInputElement>("wTranslators").value = work.translators.join(", ");
+    byId<HTMLInputElement>("wReviewers").value = work.reviewers.map(({ name }) => name).join(", ");
+    byId<HTMLInputElement>("wReviewed").checked = work.reviewed;
+    byId<HTMLTextAreaElement>("wNote").value = work.note;
+    this.rows.render();
+    if (!byId("wHand").hidden) this.handoff.render();
+  }
+
+  // Choosing a subject
+
+  what(): string {
+    return document.querySelector<HTMLInputElement>("[name=wWhat]:checked")?.value ?? "lab";
+  }
+
+  target(): string | null {
+    const { value } = byId<HTMLSelectElement>("wTarget");
+    const tag = value === "other" ? byId<HTMLInputElement>("wTargetOther").value : value;
+    return canonicalLanguageTag(tag) ?? null;
+  }
+
+  subjectFor(what: string): TranslationSubject | null {
+    if (what === "lab" || what === "studio") return interfaceSubject(what);
+    if (!this.lesson) return null;
+    const { defaultLocale } = this.lesson.pack.manifest;
+    const sourceLocale = byId<HTMLSelectElement>("wSource").value || defaultLocale;
+    return { kind: "lesson", ...this.lesson, sourceLocale };
+  }
+
+  whatChanged(): void {
+    this.askLesson();
+    this.askWork();
+    this.closeWork();
+  }
+
+  /** Opens a lesson of the library. */
+  openLesson(url: string, file: string): Promise<void> {
+    return this.adoptFrom(async () => {
+      const response = await fetch(url);
+      if (!response.ok) throw new Error(`${url}: HTTP ${response.status}`);
+      return new Uint8Array(await response.arrayBuffer());
+    }, file);
+  }
+
+  openLessonFile(file: File): Promise<void> {
+    return this.adoptFrom(async () => {
+      if (file.size > maxFileBytes) throw new Error(`${file.name} is too large`);
+      return new Uint8Array(await file.arrayBuffer());
+    }, file.name);
+  }
+
+  private adoptFrom(read: () => Promise<Uint8Array>, file: string): Promise<void> {
+    const latest = this.askLesson();
+    this.askWork();
+    this.setupStatus.set(() => labText(this.lang, "importing"));
+    const open = async () => {
+      try {
+        const bytes = await read();
+        if (latest()) await this.adoptLesson(bytes, file, latest);
+      } catch (error) {
+        console.warn("the lesson could not be opened:", error);
+        if (latest()) this.refuseLesson();
+      }
+    };
+    this.opening = open();
+    return this.opening;
+  }
+
+  private async adoptLesson(bytes: Uint8Array, file: string, latest: () => boolean) {
+    // the engines are needed for nothing else on this page
+    const { checkPackSteps, createEngineRegistry } = await import("../tools/lessonCode.ts");
+    const { pack } = await inSlices(checkPackSteps(bytes, createEngineRegistry()));
+    if (!latest()) return;
+    if (!pack) {
+      this.refuseLesson();
+      return;
+    }
+    this.lesson = { pack, file, bytes };
+    this.closeWork();
+  }
+
+  /** An open work goes on: it has its own lesson. */
+  private refuseLesson(): void {
+    this.askWork();
+    this.lesson = null;
+    this.say("tw_lessonBad", {}, true);
+    renderSetup(this);
+  }
+
+  // The open work
+
+  /** Starts a translation, or goes on with the one that this device keeps. */
+  async begin(): Promise<void> {
+    const latest = this.askWork();
+    await this.opening;
+    const target = this.target();
+    if (target && this.what() !== "lesson") await this.ensureLanguage(target);
+    if (!latest()) return;
+    const subject = this.subjectFor(this.what());
+    if (!subject) return this.say("tw_needLesson", {}, true);
+    if (!target) return this.say("tw_needTarget", {}, true);
+
+    const translators = splitNameList(byId<HTMLInputElement>("wTranslators").value);
+    const draft = this.drafts.read(workDraftKey(subject, target));
+    const work = draft ?? newWork(target, translators);
+    if (draft) {
+      if (translators.length > 0) work.translators = translators;
+      this.say("tw_drafted", { n: work.strings.size });
+    } else {
+      const n = takeShippedTexts(subject, work);
+      if (n > 0) this.say("tw_fromApp", { n, lang: languageLabel(this.lang, target) });
+      else this.setupStatus.set("");
+    }
+    this.openWork(subject, work);
+  }
+
+  /** Goes on with a translation that was saved as a file. */
+  async resume(file: File): Promise<void> {
+    const latest = this.askWork();
+    await this.opening;
+    const text = file.size <= maxFileBytes ? await file.text() : "";
+    if (!latest()) return;
+    const subject = this.subjectFor(this.what());
+    if (!subject) return this.say("tw_needLesson", {}, true);
+    const resumed = parseResumeFile(subject, text);
+    if (typeof resumed === "string") {
+      this.say("tw_badFile", { why: this.text(`tw_bad_${resumed}`) }, true);
+      return;
+    }
+    const { work, dropped } = resumed;
+    const key = workDraftKey(subject, work.target);
+    const lost = textsToLose(subject, this.drafts.read(key), work);
+    if (lost > 0 && !confirm(this.text("tw_replaceDraft", { n: lost }))) return;
+    if (work.translators.length === 0) {
+      work.translators = splitNameList(byId<HTMLInputElement>("wTranslators").value);
+    }
+    const told = dropped.length > 0 ? "tw_resumedDropped" : "tw_resumed";
+    this.say(told, { n: work.strings.size, dropped: dropped.length });
+    this.openWork(subject, work);
+    this.drafts.saveSoon(key);
+  }
+
+  private openWork(subject: TranslationSubject, work: TranslationWork): void {
+    this.drafts.flush();
+    this.drafts.open(workDraftKey(subject, work.target), work);
+    this.subject = subject;
+    this.work = work;
+    this.rows.choose();
+    this.preview.close();
+    this.handoff.close();
+    renderSetup(this);
+    this.renderWork();
+    // the volunteer goes on at the texts, and still sees what was just said
+    byId("hWork").focus({ preventScroll: true });
+    byId(this.setupStatus.text ? "wSetupMsg" : "wWork").scrollIntoView();
+  }
+
+  private closeWork(): void {
+    this.drafts.flush();
+    this.subject = null;
+    this.work = null;
+    this.setupStatus.set("");
+    this.preview.close();
+    this.handoff.close();
+    renderSetup(this);
+    this.renderWork();
+  }
+
+  /** The open work was edited. The status follows the texts and the reviewers only. */
+  changed(full = true): void {
+    if (!this.subject || !this.work) return;
+    this.handoff.status.set("");
+    this.drafts.saveSoon(workDraftKey(this.subject, this.work.target));
+    this.rows.renderProgress(full);
+  }
+}
+
+/** Makes requests of which only the latest counts. Each gets a function that tells whether it is. */
+function latestOnly(): () => () => boolean {
+  let turn = 0;
+  return () => {
+    const mine = ++turn;
+    return () => mine === turn;
+  };
+}
+
+/** Begins a translation of the interface with the texts that the application already has. */
+function takeShippedTexts(subject: TranslationSubject, work: TranslationWork): number {
+  if (subject.kind !== "interface") return 0;
+  const shipped = interfaceTexts[subject.namespace].catalog(work.target)?.strings ?? {};
+  const source = subjectSourceTexts(subject);
+  for (const [key, text] of Object.entries(shipped)) {
+    if (source.has(key)) setTranslation(work, key, text);
+  }
+  return work.strings.size;
+}
+
+/** Counts the texts of a draft that would be lost if the other work took its place. */
+function textsToLose(
+  subject: TranslationSubject,
+  draft: TranslationWork | null,
+  other: TranslationWork,
+): number {
+  return subjectKeys(subject).filter(key => {
+    const text = cleanTranslationText(draft?.strings.get(key) ?? "");
+    return text.trim() !== "" && text !== other.strings.get(key);
+  }).length;
+}

@@ -1,0 +1,132 @@
+import { parseWork, type TranslationWork, workText } from "./work.ts";
+
+const pause = 300; // ms after the last edit
+
+/** A work that was opened during this visit. */
+interface OpenedWork {
+  readonly work: TranslationWork;
+  /** The draft that the device held when this page last looked. */
+  seen: string | null;
+  /** The work as this page and the device last had it in common. */
+  common: string;
+}
+
+/**
+ * Keeps the volunteer's works on the device. What the device refuses stays in this page, so that a
+ * work can be left and opened again, and is tried again with every save. Two pages that translate
+ * the same thing get each other's texts.
+ */
+export class WorkDrafts {
+  /** The device can't keep the latest edits. */
+  failing = false;
+  private readonly opened = new Map<string, OpenedWork>();
+  private readonly unsaved = new Set<string>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** `told` is called when `failing` changes, `joined` when another page has changed this work. */
+  constructor(
+    private readonly told: () => void,
+    private readonly joined: (work: TranslationWork) => void,
+  ) {
+    window.addEventListener("storage", ({ key }) => {
+      const draft = key === null ? undefined : this.opened.get(key);
+      if (draft) this.join(draft, readStored(key!));
+    });
+    // a phone may end a page that is out of sight without a word
+    for (const name of ["visibilitychange", "pagehide"]) {
+      window.addEventListener(name, () => this.flush());
+    }
+    window.addEventListener("beforeunload", event => {
+      if (!this.flush()) event.preventDefault();
+    });
+  }
+
+  /** The latest state of a work, whether the device could keep it or not. */
+  read(key: string): TranslationWork | null {
+    return this.unsaved.has(key) ? this.opened.get(key)!.work : readWorkDraft(key);
+  }
+
+  /** Begins to look after a work. One that replaces another of that name does so when it is saved. */
+  open(key: string, work: TranslationWork): void {
+    if (this.opened.get(key)?.work === work) return;
+    this.opened.set(key, { work, seen: readStored(key), common: workText(work) });
+  }
+
+  saveSoon(key: string): void {
+    this.unsaved.add(key);
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.flush(), pause);
+  }
+
+  /** Stores every edit at once. Tells whether the device has them all. */
+  flush(): boolean {
+    clearTimeout(this.timer);
+    let refusal: unknown;
+    for (const key of this.unsaved) {
+      try {
+        this.write(key, this.opened.get(key)!);
+        this.unsaved.delete(key);
+      } catch (error) {
+        refusal = error;
+      }
+    }
+    const failing = this.unsaved.size > 0;
+    if (failing !== this.failing) {
+      this.failing = failing;
+      if (failing) console.warn("the translation is not kept on this device:", refusal);
+      this.told();
+    }
+    return !failing;
+  }
+
+  private write(key: string, draft: OpenedWork): void {
+    this.join(draft, localStorage.getItem(key));
+    const text = workText(draft.work);
+    localStorage.setItem(key, text);
+    draft.seen = text;
+    draft.common = text;
+  }
+
+  /** Takes over what another page has stored since this one last looked. */
+  private join(draft: OpenedWork, stored: string | null): void {
+    if (stored === draft.seen) return;
+    const theirs = parseWork(stored);
+    const common = parseWork(draft.common);
+    draft.seen = stored;
+    if (!theirs || !common) return;
+    takeOver(draft.work, theirs, common);
+    draft.common = workText(theirs);
+    this.joined(draft.work);
+  }
+}
+
+/** Changes `work` where only the other one has left what both had in common. */
+function takeOver(work: TranslationWork, theirs: TranslationWork, common: TranslationWork): void {
+  for (const key of new Set([...common.strings.keys(), ...theirs.strings.keys()])) {
+    if (work.strings.get(key) !== common.strings.get(key)) continue;
+    const text = theirs.strings.get(key);
+    if (text === undefined) work.strings.delete(key);
+    else work.strings.set(key, text);
+  }
+  const keep = <Name extends "translators" | "reviewers" | "reviewed" | "note">(name: Name) => {
+    if (JSON.stringify(work[name]) === JSON.stringify(common[name])) work[name] = theirs[name];
+  };
+  keep("translators");
+  keep("reviewers");
+  keep("reviewed");
+  keep("note");
+}
+
+/** The work as the device keeps it. */
+function readWorkDraft(key: string): TranslationWork | null {
+  return parseWork(readStored(key));
+}
+
+function readStored(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    // a browser that keeps nothing says so when the first edit is saved
+    return null;
+  }
+}

@@ -1,0 +1,77 @@
+import { canonicalLanguageTag } from "../i18n/languageTags.ts";
+import { LESSON_TRANSLATION_FORMAT } from "../i18n/lessonTranslation.ts";
+import { cleanTranslationText } from "./problems.ts";
+import { subjectSourceTexts, type TranslationSubject } from "./subject.ts";
+import { isPerson, isText, listOf, recordOf, type TranslationWork } from "./work.ts";
+
+/** Why a file can't be continued. */
+export type ResumeRefusal = "not_json" | "not_translation" | "other_part" | "other_lesson";
+
+export interface ResumedWork {
+  work: TranslationWork;
+  /** Keys of texts that the source no longer has. */
+  dropped: string[];
+}
+
+/** Reads a translation that was saved as a file earlier, here or by hand. */
+export function parseResumeFile(
+  subject: TranslationSubject,
+  text: string,
+): ResumedWork | ResumeRefusal {
+  let value: unknown;
+  try {
+    value = JSON.parse(text.replace(/^\ufeff/, ""));
+  } catch {
+    return "not_json";
+  }
+  const file = recordOf(value);
+  if (typeof file.strings !== "object" || file.strings === null) return "not_translation";
+  const tag = languageOf(subject, file);
+  if (tag === undefined) return subject.kind === "interface" ? "other_part" : "other_lesson";
+  const target = canonicalLanguageTag(String(tag));
+  if (!target) return "not_translation";
+
+  const source = subjectSourceTexts(subject);
+  const strings = new Map<string, string>();
+  const dropped: string[] = [];
+  for (const [key, translation] of Object.entries(file.strings)) {
+    if (!isText(translation)) continue;
+    if (source.has(key)) strings.set(key, cleanTranslationText(translation));
+    else dropped.push(key);
+  }
+  const reviewers = peopleOf(file.reviewers);
+  return {
+    work: {
+      target,
+      translators: peopleOf(file.translators).map(({ name }) => name),
+      reviewers,
+      reviewed: reviewers.length > 0,
+      note: isText(file.note) ? file.note.slice(0, 2000) : "",
+      strings,
+    },
+    dropped,
+  };
+}
+
+/** The file's language, or undefined if it translates something else. */
+function languageOf(subject: TranslationSubject, file: Readonly<Record<string, unknown>>): unknown {
+  if (subject.kind === "interface") {
+    return file.namespace === subject.namespace && isText(file.language)
+      ? file.language
+      : undefined;
+  }
+  const { id, version } = subject.pack.manifest;
+  const pack = recordOf(file.pack);
+  const fits =
+    file.format === LESSON_TRANSLATION_FORMAT && pack.id === id && pack.version === version;
+  return fits ? (file.locale ?? "") : undefined;
+}
+
+function peopleOf(value: unknown) {
+  return listOf(value)
+    .filter(isPerson)
+    .map(({ name, date }) => ({
+      name: name.slice(0, 100),
+      ...(isText(date) && { date: date.slice(0, 40) }),
+    }));
+}

@@ -1,0 +1,163 @@
+import { expect, test } from "vitest";
+import "../../core/src/node/index.ts";
+import { samplePack } from "../../core/src/testing/loadedPack.ts";
+import { buildExportFile, exportBlockers, handoffFacts } from "./exportFile.ts";
+import { checkedText, textProblems, workProgress, workStatus } from "./problems.ts";
+import { parseResumeFile } from "./resumeFile.ts";
+import { interfaceSubject, type TranslationSubject } from "./subject.ts";
+import { newWork, parseWork, splitNameList, workDraftKey, workText } from "./work.ts";
+
+const source = new Map([
+  ["title", "Lamp"],
+  ["page", "Page {n} of {total}"],
+  ["constructor", "Set R1 to 5 V"],
+]);
+
+function interfaceOf(texts: ReadonlyMap<string, string>): TranslationSubject {
+  const subject = interfaceSubject("lab");
+  return { ...subject, source: { ...subject.source, strings: Object.fromEntries(texts) } };
+}
+
+function lessonOf(texts: ReadonlyMap<string, string>): TranslationSubject {
+  const pack = samplePack({});
+  pack.locales.set("en", texts);
+  const file = "Demo.VORNPACK";
+  return { kind: "lesson", pack, file, bytes: new Uint8Array(), sourceLocale: "en" };
+}
+
+function workOf(texts: Record<string, string>, translators = ["Amina"]) {
+  const work = newWork("sw", translators);
+  for (const [key, text] of Object.entries(texts)) work.strings.set(key, text);
+  return work;
+}
+
+const complete = { title: "Taa", page: "{total}, {n}", constructor: "Weka R1 hadi 5 V" };
+
+test.each([
+  ["a blank text is none yet", "title", " \u202a ", [], []],
+  [
+    "lost values",
+    "page",
+    "Ukurasa",
+    ["placeholders n,total / -"],
+    "TRANSLATION_PLACEHOLDERS n,total / -",
+  ],
+  ["markup", "title", "<b>Taa", ["markup"], "TRANSLATION_MARKUP"],
+  ["four times the length, and 200 at least", "title", "x".repeat(201), ["too_long 201"], []],
+  [
+    "the most that a lesson takes",
+    "title",
+    "x".repeat(4001),
+    ["too_long 4001"],
+    "TRANSLATION_TOO_LONG 4001 characters",
+  ],
+  [
+    "lost unit and name",
+    "constructor",
+    "Weka 5",
+    [],
+    ["TRANSLATION_UNIT_CHANGED V", "TRANSLATION_NAME_CHANGED R1"],
+  ],
+])("%s", (_, key, text, inInterface, inLesson) => {
+  const found = (subject: TranslationSubject) =>
+    textProblems(subject, key, text).map(({ code, detail }) =>
+      detail ? `${code} ${detail}` : code,
+    );
+  expect(found(interfaceOf(source))).toEqual(inInterface);
+  expect(found(lessonOf(source))).toEqual([inLesson].flat());
+});
+
+test("while one text is typed, no other is checked", () => {
+  const subject = interfaceOf(source);
+  const work = workOf(complete);
+  workProgress(subject, work);
+  const before = [...work.strings].map(([key, text]) => checkedText(subject, key, text));
+  work.strings.set("title", "Taa!");
+  workProgress(subject, work);
+  const same = [...work.strings].map(
+    ([key, text], i) => checkedText(subject, key, text) === before[i],
+  );
+  expect(same).toEqual([false, true, true]);
+});
+
+test("only named reviewers who have read everything make it verified", () => {
+  const subject = interfaceOf(source);
+  const work = workOf(complete);
+  const status = () => workStatus(subject, work);
+  expect(status()).toBe("needs-review");
+  work.reviewed = true;
+  work.reviewers = [{ name: " " }];
+  expect(status()).toBe("needs-review");
+  work.reviewers.push({ name: "Ann" });
+  expect(status()).toBe("verified");
+  work.strings.set("page", "{n}");
+  expect(status()).toBe("partial");
+});
+
+test.each([
+  ["interface", interfaceOf(source), "sw-lab.json"],
+  ["lesson", lessonOf(source), "Demo.sw.vornlocale"],
+])("a file of the %s passes its check and can be continued", (_, subject, name) => {
+  const work = workOf({ ...complete, gone: "x" }, ["Amina", " "]);
+  work.reviewers = [{ name: "Ann", date: "2026-01-02" }];
+  work.reviewed = true;
+  const file = buildExportFile(subject, work, "2026-01-03");
+  expect(file).toMatchObject({ name, errors: [] });
+  const written = JSON.parse(file.text);
+  expect(written).toMatchObject({
+    status: "verified",
+    translators: [{ name: "Amina" }],
+    updated: "2026-01-03",
+  });
+  expect("note" in written).toBe(false);
+  expect(Object.entries(written.strings)).toEqual(Object.entries(complete));
+
+  const resumed = parseResumeFile(subject, `\ufeff${file.text}`);
+  work.strings.delete("gone");
+  expect(resumed).toEqual({ work: { ...work, translators: ["Amina"] }, dropped: [] });
+  work.reviewed = false;
+  expect(JSON.parse(buildExportFile(subject, work).text).reviewers).toEqual([]);
+  expect(handoffFacts(subject, work, file)).toMatchObject({
+    reviewers: "",
+    translated: 3,
+    total: 3,
+  });
+});
+
+test("a file says why it can't be handed over or continued", () => {
+  const lesson = lessonOf(source);
+  const lab = interfaceOf(source);
+  expect(exportBlockers(lab, newWork("sw", []))).toEqual(["translator", "nothing"]);
+  expect(exportBlockers(lesson, { ...workOf({ title: "<b>" }), target: "en" })).toEqual([
+    "same_language",
+    "lesson_has_language",
+    "errors",
+  ]);
+  const resume = (subject: TranslationSubject, file: unknown) =>
+    parseResumeFile(subject, typeof file === "string" ? file : JSON.stringify(file));
+  const strings = { title: "Taa", old: "x", page: 5, toString: "x" };
+  expect(resume(lab, "{")).toBe("not_json");
+  expect(resume(lab, { namespace: "lab", language: "sw" })).toBe("not_translation");
+  expect(resume(lab, { namespace: "studio", language: "sw", strings })).toBe("other_part");
+  expect(resume(lab, { namespace: "lab", language: "x1", strings })).toBe("not_translation");
+  expect(resume(lesson, { namespace: "lab", language: "sw", strings })).toBe("other_lesson");
+  expect(resume(lab, { namespace: "lab", language: "SW_ke", strings })).toMatchObject({
+    work: { target: "sw-KE", translators: [], strings: new Map([["title", "Taa"]]) },
+    dropped: ["old", "toString"],
+  });
+});
+
+test("a work is stored by its subject, and what is damaged is left out", () => {
+  const work = workOf(complete);
+  expect(parseWork(workText(work))).toEqual(work);
+  for (const text of [null, "", "{", "[]", '{"target":"sw"}']) expect(parseWork(text)).toBeNull();
+  expect(
+    parseWork('{"target":"sw","strings":{"a":1,"b":"x"},"translators":"x","reviewed":"yes"}'),
+  ).toEqual({ ...newWork("sw", []), strings: new Map([["b", "x"]]) });
+  expect(workDraftKey(interfaceOf(source), "sw")).toBe("vornalis.translation.ui.lab.sw");
+  expect(workDraftKey(lessonOf(source), "sw")).toBe(
+    "vornalis.translation.lesson.vornalis.sample@1.0.0.en.sw",
+  );
+  expect(splitNameList(" Ann,, Bo ")).toEqual(["Ann", "Bo"]);
+  expect(splitNameList("x,".repeat(25))).toHaveLength(20);
+});
