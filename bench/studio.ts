@@ -20,7 +20,7 @@ import { type Figure, medianMs } from "./figure.ts";
 const runs = 15;
 
 /** One of each kind. */
-export const finishedLessons = (): StudioDraft[] => [
+const finishedLessons = (): StudioDraft[] => [
   circuitDraft(),
   slopeDraft(),
   mechanismDraft(addMechanismBuilder),

@@ -24,6 +24,22 @@ test("a circuit diagram follows the parameters and the run", async ({ page }) =>
   await expect(diagram).toBeVisible();
 });
 
+test("only what carries current gets an arrow", async ({ page }) => {
+  await openLesson(page, "circuits-staircase");
+  const diagram = page.locator("#schemeSvg");
+  const arrows = diagram.locator(".s-arrow");
+  for (const [above, parts] of [
+    [0, 0],
+    [1, 4],
+  ]) {
+    await page.evaluate(`window.__vorn.setParam('above', ${above})`);
+    await page.locator("#bStart").click();
+    await expect(page.locator("#bStart")).toHaveText("Run again");
+    await expect(diagram).toBeVisible();
+    await expect(arrows).toHaveCount(parts!);
+  }
+});
+
 test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
   await openLesson(page, "smart-alarm");
   await page.locator("#modeGuided").click();

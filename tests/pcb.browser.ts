@@ -57,6 +57,7 @@ test("all three boards are made by hand", async ({ page }) => {
   await page.keyboard.press("Escape");
   await page.mouse.up();
   expect((await read(page)).route).toBeNull();
+  await expect(page.locator("#status")).toBeEmpty();
   await drag(page, "bat.plus", "button.a");
   await drag(page, "button.b", "resistor.a");
   await drag(page, "resistor.b", "led.plus");

@@ -85,12 +85,15 @@ test("drafts outlive the page, and their backup brings them back", async ({ page
   await page.locator("#sNew").click();
   await page.locator("#sNewThermal").click();
   await expect(page.locator("#sMain h2")).toHaveText("Heat network");
+  // the page begins at the top, whatever the button of the kind stood beside
+  await expect(page.locator("#sMain h2")).toBeFocused();
   await page.locator('[data-k="info::title:en"]').fill("Second");
   await page.locator("#sMore").click();
   await page.locator("#sDraftsOpen").click();
   const download = page.waitForEvent("download");
   await page.locator("#drBackup").click();
   const backup = await (await download).path();
+  await expect(page.locator("#sDraftsSaid")).toContainText("Drafts backed up: 2 in");
 
   page.on("dialog", dialog => dialog.accept());
   await page.locator("#deleteDraft").click();

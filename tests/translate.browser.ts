@@ -233,7 +233,10 @@ test("the page can be read aloud and worked by the keyboard alone, also on a pho
   await expect(page.locator(".wtext").first()).toBeFocused();
   await expect(focused).toBeInViewport();
 
-  await page.locator("#wPrev").click();
+  // a screen reader presses a button while the focus stays in the field
+  await page.keyboard.type("ሰላም");
+  await page.locator("#wPrev").dispatchEvent("click");
+  await expect(page.locator("#wRows")).toBeFocused();
   await page.locator(".wtext").nth(1).fill("");
   await page.locator("#wTranslators").fill("Abebe");
   await exportFile(page);

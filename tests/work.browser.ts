@@ -86,6 +86,7 @@ test("what was built is there again in a new tab, by the lesson's link and from 
   await openLesson(linked, "circuit-basics");
   expect(await parts(linked)).toBe(built);
   await expect(linked.locator("#status")).toHaveText("Project restored.");
+  await expect(saveButton(linked)).toHaveAttribute("data-state", "saved");
   const own = await context.newPage();
   await own.goto("/?lang=en");
   const [file] = readdirSync("public/packs").filter(name => name.startsWith("circuit-basics"));

@@ -259,6 +259,7 @@ test("a design goes on after a reload, whether the device has it or not", async 
 });
 
 test("a lesson picked from the library again goes on with the learner's design", async () => {
+  vi.stubGlobal("sessionStorage", new TabStorage());
   const { app, store } = pagelessLab();
   const lessons = new Map(["first", "second"].map(name => [`./packs/${name}`, buildLesson(name)]));
   vi.stubGlobal("fetch", async (path: string) => new Response(lessons.get(path) as BodyInit));
@@ -275,6 +276,11 @@ test("a lesson picked from the library again goes on with the learner's design",
   expect(store.saves).toHaveLength(1);
   await pick("second");
   expect([app.mode, editors.at(-1)?.design]).toEqual(["build", 0]);
+  editors.at(-1)!.edit();
+  await vi.advanceTimersByTimeAsync(5000);
+  // the device keeps one project, which is the second lesson's now
+  await pick("first");
+  expect([editors.at(-1)?.design, app.work.saves.state]).toEqual([1, "dirty"]);
 });
 
 test("the home screen knows the saved lesson's title without another check", async () => {

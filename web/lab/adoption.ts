@@ -81,6 +81,7 @@ export async function adopt(
   guided.driver.speed = app.speed;
   if (stored) app.work.saves.stored();
   else app.work.saves.change();
+  app.work.renderSaveState();
 
   const leaving = uncoverLesson(app);
   try {

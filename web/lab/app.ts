@@ -49,7 +49,7 @@ import { redrawDesign } from "./stage.ts";
 import { fail, tell } from "./status.ts";
 
 /** The panel's view of the open lesson. */
-export class PanelState {
+class PanelState {
   controls: ParameterControl[] = [];
   measured: MeasurementRow[] = [];
   /** The shown content of each part as a text; a part is rendered again only when its text changes. */

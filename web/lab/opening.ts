@@ -200,7 +200,10 @@ async function workBefore(
   // the lesson may be the open one, with an edit that isn't saved yet
   await app.work.flushSave();
   keepWork(app);
-  return keptWork(app, pack, bytes) ?? (builds ? app.work.workOn(pack, bytes) : undefined);
+  const kept = keptWork(app, pack, bytes);
+  if (!kept) return builds ? app.work.workOn(pack, bytes) : undefined;
+  // another lesson may have been saved since
+  return { ...kept, stored: kept.stored && (await app.work.holds(kept.project)) };
 }
 
 async function importPack(

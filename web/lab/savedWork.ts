@@ -193,6 +193,20 @@ export class SavedWork {
     }
   }
 
+  /** Whether the device's project is exactly this work on this lesson. */
+  async holds(work: ProjectRecord): Promise<boolean> {
+    const text = ({ parameters, edits, builder }: ProjectRecord) => {
+      const numbers = [parameters, edits].map(values => Object.entries(values).sort());
+      return JSON.stringify([numbers, builder?.design]);
+    };
+    try {
+      const kept = validateProject(await this.stored());
+      return text(kept) === text(work) && sha256Hex(kept.pack) === sha256Hex(work.pack);
+    } catch {
+      return false;
+    }
+  }
+
   /** The work that there is to go on with, for the home screen. */
   async savedWork(): Promise<WorkSummary | undefined> {
     const { app } = this;

@@ -23,7 +23,7 @@ function element() {
 }
 
 /** A project store in memory that keeps every save. */
-export class MemoryStore implements ProjectStore {
+class MemoryStore implements ProjectStore {
   readonly saves: ProjectRecord[] = [];
 
   async save(record: ProjectRecord): Promise<void> {

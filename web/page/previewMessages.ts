@@ -4,8 +4,8 @@ import { maxFileBytes } from "./catalog.ts";
 // The messages between a page and a page framed inside it. Both are of one origin, and each side
 // takes messages only from the other's window.
 
-export const readyType = "vornalis-preview-ready";
-export const lessonType = "vornalis-preview";
+const readyType = "vornalis-preview-ready";
+const lessonType = "vornalis-preview";
 export const textsType = "vornalis-preview-catalog";
 
 const maxTranslationLength = 1_048_576;

@@ -125,6 +125,10 @@ export class StudioApp implements FormContext {
 
   tell(telling: Telling, refused = false): void {
     this.status.set(telling, refused);
+    // the dialog of the drafts lies over the page's own line
+    const line = byId("sDraftsSaid");
+    setText(line, this.status.text);
+    line.className = refused ? "error" : "";
   }
 
   // Changes
@@ -167,9 +171,11 @@ export class StudioApp implements FormContext {
     try {
       const forms = await this.fetchForms(kind);
       if (!forms || !(await this.mayLeaveDraft())) return false;
+      const { uid } = this.open;
       this.open = make();
       this.forms = forms;
       this.welcome = false;
+      const chosen = byId("sChooser").contains(document.activeElement);
       hideChooser();
       this.saving.begin(this.open.storedAt);
       this.checking.forget();
@@ -178,6 +184,10 @@ export class StudioApp implements FormContext {
         void this.saving.flush();
       }
       this.draw();
+      // a draft that another window has saved is read on where its author is
+      if (uid !== this.open.uid) scrollTo(0, 0);
+      // the button that was pressed went with the choice
+      if (chosen) byId("sMain").querySelector<HTMLElement>("h2")?.focus({ preventScroll: true });
       this.checking.soon(0);
       return true;
     } finally {
@@ -215,6 +225,7 @@ export class StudioApp implements FormContext {
     this.saving.begin("");
     this.checking.forget();
     this.draw();
+    scrollTo(0, 0);
   }
 
   // The page

@@ -12,6 +12,7 @@ import { storeFailure } from "./storeFailures.ts";
 /** Lets the author go on with another draft, and take care of all of them. */
 export function openDrafts(app: StudioApp): void {
   setHidden(byId("deleteDraft"), app.welcome);
+  byId("sDraftsSaid").replaceChildren();
   void fillDrafts(app);
   const dialog = byId<HTMLDialogElement>("sDraftsDlg");
   if (!dialog.open) dialog.showModal();

@@ -75,4 +75,6 @@ export function showPackInfo(
   );
   document.body.append(dialog);
   dialog.showModal();
+  // the button that has the focus is at the end, the reason at the beginning
+  dialog.scrollTop = 0;
 }

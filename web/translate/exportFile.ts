@@ -106,10 +106,7 @@ export function buildExportFile(
 }
 
 /** The translated texts in the order of the source, cleaned. */
-export function exportedTexts(
-  subject: TranslationSubject,
-  work: TranslationWork,
-): Map<string, string> {
+function exportedTexts(subject: TranslationSubject, work: TranslationWork): Map<string, string> {
   const texts = new Map<string, string>();
   for (const key of subjectKeys(subject)) {
     const { text, translated } = checkedText(subject, key, work.strings.get(key));

@@ -77,6 +77,7 @@ export class Rows {
     setDisabled(byId("wNext"), this.page === pages - 1);
     setHidden(byId("wPager"), pages === 1);
     setHidden(byId("wNoRows"), this.keys.length > 0);
+    this.leaveRow();
     this.draw(subject, work);
     this.renderProgress();
     this.renderUnsaved();
@@ -102,6 +103,14 @@ export class Rows {
   /** Says that the device doesn't keep the work, and how to keep it all the same. */
   renderUnsaved(): void {
     setHidden(byId("wUnsaved"), !this.app.drafts.failing);
+  }
+
+  /** A field that is taken off the page while it is typed in would report its text amid the drawing. */
+  private leaveRow(): void {
+    const row = byId("wRows").querySelector<HTMLElement>(".wrow:focus-within");
+    if (row && !this.shown.includes(row.dataset.key!)) {
+      row.querySelector("textarea")!.blur();
+    }
   }
 
   private draw(subject: TranslationSubject, work: TranslationWork): void {

@@ -36,7 +36,8 @@ const labelGap = 0.25; // board units from a symbol to its labels
 const usualScale = 45; // px to a board unit; in a larger drawing the labels and lines grow as well
 const lowStage = 300; // px
 const edge = 6; // px that labels keep from the edge of the drawing
-const noCurrent = 1e-12; // amperes
+/** Amperes. This much leaks through the resistors that hold a node between open switches. */
+const noCurrent = 1e-9;
 
 /** A circuit diagram that can be looked at from near and far. Its labels keep their size. */
 export class SchematicView extends BoardView {

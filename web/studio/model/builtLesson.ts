@@ -224,7 +224,7 @@ export const numberOfParam = (
   param: string,
 ): number | undefined => tunables.find(({ id }) => id === param)?.value;
 
-export function tunableOf<Target extends BuiltTarget>(
+function tunableOf<Target extends BuiltTarget>(
   tunables: readonly TunableValue<Target>[],
   target: BuiltTarget,
 ): TunableValue<Target> | undefined {

@@ -1,7 +1,4 @@
-import {
-  type CircuitMetrics,
-  circuitMetricNames,
-} from "../../../core/src/builders/circuit/readings.ts";
+import type { CircuitMetrics } from "../../../core/src/builders/circuit/readings.ts";
 import type { LessonExpression } from "../../../core/src/lesson/lessonExpression.ts";
 
 /** One line of what a learner must reach: a figure, how it is compared, and with what. */
@@ -47,10 +44,6 @@ export const circuitMetricTable: ReadonlyMap<string, MetricSpec> = new Map(
     series_pair: flag,
     parallel_pair: flag,
   } satisfies Record<keyof CircuitMetrics, MetricSpec>),
-);
-
-export const offeredCircuitMetrics = [...circuitMetricTable.keys()].filter(name =>
-  circuitMetricNames.some(known => known === name),
 );
 
 export const isCircuitMetric = (name: string): boolean => circuitMetricTable.has(name);

@@ -16,25 +16,30 @@ import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "./testin
 
 const lessons = listLessons("lessons").map(({ group, name }) => {
   const { bytes } = buildLesson("lessons", group, name, registry);
-  return { name, ...openDraft(bytes) };
+  return { group, name, ...openDraft(bytes) };
 });
 
-/** Lessons that say more than the form can, so their teachers can't change the experiment. */
-const mayStayKept = [
-  "free-fall mechanics-two-balls galileo-ramp mechanics-puck mechanics-moon-jump mechanics-long-jump",
-  "mechanics-drone-drop mechanics-braking mechanics-escape-lane mechanics-parcel-chute",
-  "mechanisms-lift mechanisms-pantograph mechanisms-jigsaw mechanisms-walker mechanisms-steering",
-  "mechanisms-finger circuit-basics circuits-torch circuits-string-lights circuits-staircase",
-  "circuits-resistor-puzzle circuits-night-light wheatstone-bridge circuits-car-start",
-  "circuits-power-line circuits-h-bridge",
+/** Their lessons may say more than the form can: a teacher then can't change the experiment. */
+const freeDirections = ["mechanics", "mechanisms", "circuits"];
+/** The lessons of these directions that stay within the form. */
+const withinForm = [
+  "inclined-plane inclined-plane-lesson",
+  "four-bar mechanisms-piston mechanisms-quick-return mechanisms-bus-door",
 ].flatMap(names => names.split(" "));
 
 test("no other lesson opens with its experiment kept", () => {
-  const kept = lessons.filter(({ draft }) => draft.passthrough).map(({ name }) => name);
-  expect(kept.filter(name => !mayStayKept.includes(name))).toEqual([]);
+  const kept = lessons.filter(({ draft }) => draft.passthrough);
+  const mayStayKept = ({ group, name }: { group: string; name: string }) =>
+    freeDirections.includes(group) && !withinForm.includes(name);
+  expect(kept.filter(lesson => !mayStayKept(lesson)).map(({ name }) => name)).toEqual([]);
 });
 
-test.each(lessons)("a teacher can change $name", ({ draft: opened, assets }) => {
+test.each(
+  lessons.map(lesson => {
+    const open = lesson.draft.passthrough ? "all but the experiment" : "the whole lesson";
+    return [lesson.name, open, lesson] as const;
+  }),
+)("%s: a teacher can change %s", (_name, _open, { draft: opened, assets }) => {
   const draft = validateStoredDraft(opened);
   draft.info.title = { ...draft.info.title, en: "My own lesson" };
   const bytes = exportDraft(draft, assets);

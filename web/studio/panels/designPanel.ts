@@ -112,6 +112,8 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   private readonly outcome = part("bres");
   private readonly analyseSoon = new AtRest(() => this.analyse(), analysisDelay);
   private said: { text: () => string; refused: boolean } | undefined;
+  /** Whether the page's status line has a refusal, and whether an edit was kept since then. */
+  private pageRefusal: "said" | "over" | undefined;
   private report: ShownReport | undefined;
   /** The state for which the pack was last made: texts, names and the run's settings. */
   private packed = "";
@@ -164,6 +166,11 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   // Called by the form
 
   refresh(): void {
+    // not at once: without the line the page would move under a press
+    if (this.pageRefusal === "over") {
+      this.pageRefusal = undefined;
+      this.options.form.tell("");
+    }
     this.model.options = this.offered(this.design);
     const packed = this.packedFrom();
     if (packed !== this.packed) {
@@ -196,6 +203,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     this.model.clearRefusal();
     const kept = this.model.commit(edit);
     if (!kept) this.options.form.tell(this.refusal(), true);
+    this.pageRefusal = kept ? this.pageRefusal && "over" : "said";
     return kept;
   }
 

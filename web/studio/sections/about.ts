@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { live } from "lit-html/directives/live.js";
 import type { StudioApp } from "../app.ts";
 import { at, type FormContext } from "../form/context.ts";
 import {
@@ -137,10 +138,11 @@ function moreSettings(form: StudioApp) {
           @keydown=${openList} @change=${({ target }: Event) => {
             const { value } = target as HTMLSelectElement;
             const kind = rows.find(row => row.value === value)?.value;
-            if (kind) switchKind(form, kind);
+            // the list shows the lesson's own kind again if its author has changed their mind
+            if (kind) void switchKind(form, kind).then(() => form.redraw());
           }}>${rows.map(
             ({ value, text }) =>
-              html`<option value=${value} .selected=${value === kindOf(draft).kind}>${text}</option>`,
+              html`<option value=${value} .selected=${live(value === kindOf(draft).kind)}>${text}</option>`,
           )}</select>
         <p class="note">${form.text("engineNote")}</p>
         <button id="infoCopy" type="button" class="btn small" @click=${() => copyLesson(form)}>

@@ -70,6 +70,7 @@ function teacher(form: FormContext) {
       label: text("teacherKnowledge"),
       value: knowledge,
       where: at("goals", "teacherKnowledge"),
+      example: text("teacherKnowledgeExample"),
       multiline: true,
       edited,
     })}
@@ -81,6 +82,7 @@ function teacher(form: FormContext) {
           label: `${text("teacherHint")} ${i + 1}`,
           value: hint,
           where: at("goals", "teacherHint", i),
+          example: text("teacherHintExample"),
           multiline: true,
         })}${itemTools(form, hints, i)}`,
       ),
@@ -101,6 +103,7 @@ function teacher(form: FormContext) {
       label: text("teacherLimits"),
       value: limits,
       where: at("goals", "teacherLimits"),
+      example: text("teacherLimitsExample"),
       multiline: true,
       edited,
     })}`;

@@ -47,6 +47,7 @@ export const notes: Section = form => {
             label: `${form.text("note")} ${i + 1}`,
             value: note.text,
             where: at("notes", "text", i),
+            example: form.text("noteExample"),
             multiline: true,
           })}
           ${insertValue(form, note.text, `nins_${i}`, note.when === "finished")}`,

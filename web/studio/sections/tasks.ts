@@ -46,11 +46,17 @@ function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
         <h3>${text("task")} ${index + 1}</h3>
         ${itemTools(form, tasks, index, renumber)}
       </div>
-      ${texts(form, { label: text("taskTitle"), value: task.title, where: where("title") })}
+      ${texts(form, {
+        label: text("taskTitle"),
+        value: task.title,
+        where: where("title"),
+        example: text("taskTitleExample"),
+      })}
       ${texts(form, {
         label: text("taskText"),
         value: task.text,
         where: where("text"),
+        example: text("taskTextExample"),
         multiline: true,
       })}
       ${conditions(form, { list: task.conditions, catalog, section: "tasks", index, prefix: "t" })}
@@ -59,6 +65,7 @@ function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
         label: text("success"),
         value: task.success,
         where: where("success"),
+        example: text("successExample"),
         multiline: true,
       })}
       ${insertValue(form, task.success, `tins_${index}`, true)}
@@ -66,6 +73,7 @@ function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
         label: text("taskHint"),
         value: task.hint,
         where: where("hint"),
+        example: text("taskHintExample"),
         multiline: true,
       })}`,
   );

@@ -106,6 +106,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private drawnMoment = "";
   /** `picks` of the edit model at the last drawing of the card. */
   private shownPicks = 0;
+  /** `drops` of the edit model at its last change. */
+  private knownDrops = 0;
   /** False while the card shows a selection that the learner didn't make. */
   picked = false;
   /** The report that the panel got last. */
@@ -203,8 +205,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     return labText(this.lang, key);
   }
 
+  /** What a panel says is about the tool in hand, or about what it has just done. */
   say(key: string, vars?: TextVars, bad = false): void {
-    this.line.say(labText(this.lang, key, vars), bad ? "refusal" : "note");
+    this.line.say(labText(this.lang, key, vars), bad ? "refusal" : "hint");
   }
 
   private get checkWords(): CheckWords {
@@ -392,6 +395,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   /** Handles changes of the selection and the tool, the steps of a drag, and a drag in vain. */
   private adjusted(): void {
+    const { drops } = this.panel.ed;
+    if (drops !== this.knownDrops) this.line.settle("hint");
+    this.knownDrops = drops;
     this.showReport();
     this.drawSoon();
   }
@@ -400,6 +406,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.checkedText = null;
     // the message was about the design before this change
     this.line.settle("note");
+    this.line.settle("hint");
     if (this.runText !== null && this.runText !== designText(this.model.design)) {
       this.forgetRun();
       this.hostApi.edited();

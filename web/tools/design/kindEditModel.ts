@@ -24,6 +24,8 @@ export abstract class KindEditModel<
    * thing.
    */
   picks = 0;
+  /** Counts how often a tool or what it had begun was given up: what was said of it no longer holds. */
+  drops = 0;
 
   constructor(model: DesignEdits<Design, Options>) {
     this.model = model;
@@ -74,6 +76,7 @@ export abstract class KindEditModel<
     this.toolInHand = tool;
     this.chosen = null;
     this.dropPending();
+    this.drops++;
     this.model.emit();
   }
 
@@ -84,9 +87,14 @@ export abstract class KindEditModel<
 
   /** Escape: drops what was begun, or else the tool, or else the selection. */
   cancel(): void {
-    if (this.dropPending()) this.model.emit();
-    else if (this.toolInHand !== "select") this.setTool("select");
-    else this.select(null);
+    if (this.dropPending()) {
+      this.drops++;
+      this.model.emit();
+    } else if (this.toolInHand !== "select") {
+      this.setTool("select");
+    } else {
+      this.select(null);
+    }
   }
 
   /**

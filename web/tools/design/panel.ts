@@ -78,6 +78,8 @@ export interface DesignKindPanel {
     select(selection: Selection | null): void;
     /** Grows whenever the learner picks a thing, the same one too. */
     readonly picks: number;
+    /** Grows whenever a tool, or what it had begun, is given up. */
+    readonly drops: number;
     /** False for kinds in which nothing can be deleted. */
     readonly removes: boolean;
     /** Whether the selected thing may be removed. */

@@ -29,7 +29,7 @@ const yellow = new MeshBasicMaterial({ color: 0xffd400 });
 const alongX = new Vector3(1, 0, 0);
 
 /** Grows with the logarithm of the current, so that microamperes and amperes are both visible. */
-export function flowSpeed(current: number): number {
+function flowSpeed(current: number): number {
   return Math.min(1.2, 0.12 * Math.max(1, Math.log10(current / 1e-6)));
 }
 

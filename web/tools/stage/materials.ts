@@ -27,7 +27,7 @@ export const displayColour = ([r, g, b]: Rgb) => new Color().setRGB(r, g, b, SRG
  * make the whole picture gloomy. Such dull colours become a light grey; vivid, dark and light ones
  * don't change.
  */
-export function surfaceColour(colour: Color): Color {
+function surfaceColour(colour: Color): Color {
   const { r, g, b } = colour.getRGB({ r: 0, g: 0, b: 0 }, SRGBColorSpace);
   const brightest = Math.max(r, g, b);
   if (brightest === 0) return colour.clone();

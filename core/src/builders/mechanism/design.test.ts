@@ -234,6 +234,11 @@ test.each<[string, object, object]>([
     { traces: [good.joints[1]?.a, good.joints[1]?.a] },
     invalid("bad traced point"),
   ],
+  [
+    "a traced point that names no text",
+    { traces: [{ part: "crank", point: { toString: 1 } as never }] },
+    invalid("bad traced point"),
+  ],
 ])("refused: %s", (_, change, issue) => {
   const design = { ...good, ...change } as MechanismDesign;
   expect(validateMechanismDesign(design, task, offer)).toEqual([{ severity: "error", ...issue }]);

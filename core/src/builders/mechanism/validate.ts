@@ -166,8 +166,8 @@ function traceIssues(traces: MechanismDesign["traces"], parts: Parts): BuilderIs
     return invalidDesign(`more than ${most} traced points`);
   }
   const sound = traces.every(point => pointOwner(point, parts));
-  const distinct = new Set(traces.map(point => `${point?.part}.${point?.point}`));
-  return sound && distinct.size === traces.length ? [] : invalidDesign("bad traced point");
+  const distinct = () => new Set(traces.map(({ part, point }) => `${part}.${point}`));
+  return sound && distinct().size === traces.length ? [] : invalidDesign("bad traced point");
 }
 
 /** Returns the part of a point reference, or undefined when there is no such point. */

@@ -6,8 +6,9 @@ import { addButton, checkbox, field, labelled, removeButton } from "../../form/f
 import { eachOf } from "../../form/lists.ts";
 import { checkField, valueList } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
+import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignEditorSettings } from "../../model/design/lesson.ts";
-import { structureMaterials, supportTypes } from "../../model/design/structure.ts";
+import { nodeName, structureMaterials, supportTypes } from "../../model/design/structure.ts";
 import type { DesignKindTools } from "../../panels/designPanel.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { LearnersEditor, nameFields } from "../profileForms.ts";
@@ -59,7 +60,10 @@ export const forms = designForms({
           ? checkField(form, {
               label: form.text("eFixed"),
               where: at("editor", "fixed"),
-              rows: start.nodes.map(({ id }) => ({ value: id, text: id.toUpperCase() })),
+              rows: start.nodes.map(({ id }) => ({
+                value: id,
+                text: nodeName(start, lesson.names ?? {}, id)[contentLanguage(form.lang)],
+              })),
               ids: "efix",
               chosen: settings.fixedNodes,
               set: chosen => {

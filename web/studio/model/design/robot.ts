@@ -93,7 +93,7 @@ const noOffers = (): RobotOffers => ({
 });
 
 /** The name of a part of the robot or of its program. */
-export function robotPartName(
+function robotPartName(
   { robot, program }: RobotDesign,
   id: string,
   names: DesignNames,

@@ -2,21 +2,24 @@ import type { Area } from "../../../../core/src/engines/designKind.ts";
 import type {
   StructureDesign,
   StructureMaterial,
+  StructureMember,
 } from "../../../../core/src/engines/structures/document.ts";
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
 import { structureValueLabel } from "../../../tools/design/structure/texts.ts";
 import { box, frontView, mainView, surface } from "../../../tools/stage/scenes.ts";
-import { bilingual, type LabelPair } from "../bilingual.ts";
+import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
   type AutomaticName,
   allowsAny,
   capitalised,
+  type DesignNames,
   type DesignProfile,
   findById,
   idName,
   joined,
   knownIds,
+  nameOr,
   roomScene,
   targetsOf,
   uniqueNumbers,
@@ -60,10 +63,23 @@ const materialWords = {
 };
 const gravityWord = bilingual("gravity", "ускорение свободного падения");
 
-const named = (en: string, ru: string, id: string): LabelPair => {
-  const name = id.toUpperCase();
-  return bilingual(`${en} ${name}`, `${ru} ${name}`);
+const named = (en: string, ru: string, name: LabelPair): LabelPair =>
+  bilingual(`${en} ${name.en}`, `${ru} ${name.ru}`);
+
+/** The node's name in the drawing: lessons of the library give some nodes a word. */
+export const nodeName = ({ nodes }: StructureDesign, names: DesignNames, id: string): LabelPair =>
+  nameOr(names, findById(nodes, id), idName(id));
+
+const barEnds = (design: StructureDesign, names: DesignNames, { a, b }: StructureMember) => {
+  const [from, to] = [nodeName(design, names, a), nodeName(design, names, b)];
+  return inBoth(language => `${from[language]}–${to[language]}`);
 };
+
+/** Where nodes have names, the bars go by these, as in the drawing. */
+function barName(design: StructureDesign, names: DesignNames, bar: StructureMember): LabelPair {
+  const isNamed = design.nodes.some(({ nameKey }) => nameKey !== undefined);
+  return isNamed ? barEnds(design, names, bar) : idName(bar.id);
+}
 
 export const supportTypes = ["pin", "roller", "guide"] as const;
 /** mm² */
@@ -118,18 +134,30 @@ export const structureProfile: DesignProfile<StructureDesign, StructureEditorOpt
     material: "materials/*",
     design: "",
   },
-  targets: ({ nodes, loads, members, materials, selfWeight }) => [
-    ...nodes.flatMap(({ id }) => targetsOf("node", id, named("Node", "Узел", id), nodeWords)),
-    ...loads.flatMap(({ node }) =>
-      targetsOf("load", node, named("Load at", "Нагрузка в", node), loadWords),
+  targets: (design, names) => [
+    ...design.nodes.flatMap(({ id }) =>
+      targetsOf("node", id, named("Node", "Узел", nodeName(design, names, id)), nodeWords),
     ),
-    ...members.flatMap(({ id }) =>
-      targetsOf("member", id, named("Bar", "Стержень", id), memberWords),
+    ...design.loads.flatMap(({ node }) =>
+      targetsOf(
+        "load",
+        node,
+        named("Load at", "Нагрузка в", nodeName(design, names, node)),
+        loadWords,
+      ),
     ),
-    ...materials.flatMap(({ id }) =>
+    ...design.members.flatMap(bar =>
+      targetsOf(
+        "member",
+        bar.id,
+        named("Bar", "Стержень", barName(design, names, bar)),
+        memberWords,
+      ),
+    ),
+    ...design.materials.flatMap(({ id }) =>
       targetsOf("material", id, capitalised(materialName(id)), materialWords),
     ),
-    ...(selfWeight
+    ...(design.selfWeight
       ? [
           {
             obj: "design",
@@ -140,14 +168,14 @@ export const structureProfile: DesignProfile<StructureDesign, StructureEditorOpt
         ]
       : []),
   ],
-  valueLabel: ({ members }, key, _names, language) =>
+  valueLabel: (design, key, names, language) =>
     structureValueLabel(
       key,
       language,
-      id => id.toUpperCase(),
+      id => nodeName(design, names, id)[language],
       id => {
-        const member = findById(members, id);
-        return member ? `${member.a}–${member.b}`.toUpperCase() : id;
+        const bar = findById(design.members, id);
+        return bar ? barEnds(design, names, bar)[language] : id;
       },
     ),
   nameKeys: ({ nodes, materials }) => [

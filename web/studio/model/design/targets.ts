@@ -64,7 +64,7 @@ export function setTarget(design: DesignDocument, target: DesignTarget, value: u
   return place !== null;
 }
 
-export function targetUnit(design: DesignDocument, target: DesignTarget): string {
+function targetUnit(design: DesignDocument, target: DesignTarget): string {
   const { obj, field } = target;
   const pointer = findTarget(design, target)?.pointer ?? `/${obj}`;
   return designKindRules(design.kind).fieldUnit(field, design, `${pointer}/${field}`) ?? "1";

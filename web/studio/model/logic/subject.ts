@@ -116,7 +116,7 @@ interface QuantitySpec {
   readonly words: LabelPair;
 }
 
-export const logicQuantitySpecs: Readonly<Record<LogicQuantity, QuantitySpec>> = {
+const logicQuantitySpecs: Readonly<Record<LogicQuantity, QuantitySpec>> = {
   logic_value: {
     prefix: "value",
     unit: "1",

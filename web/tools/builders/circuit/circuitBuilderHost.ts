@@ -319,6 +319,8 @@ export class CircuitBuilderHost implements LessonEditor {
       return undefined;
     }
     this.line.settle("refusal");
+    // the wire drawn last would stand out as if the current took another way there
+    if (this.model.selected?.kind === "wire") this.model.select(null);
     const pack = circuitLabPack(context.pack, compiled);
     const session = new RunSession(pack, context.registry, {}, { validateTraffic: true });
     session.annotations = { builderDesign: structuredClone(this.model.design) };

@@ -549,6 +549,8 @@ export class MechanismEditor implements LessonEditor {
     const fault = issues.find(({ severity }) => severity === "error");
     if (fault) {
       this.line.say(texts.issue(fault), "refusal");
+      // the page looks at once whether a card already tells the line's text
+      this.showTexts();
       return undefined;
     }
     if (solved.length === 0) this.line.clear();
