@@ -50,6 +50,8 @@ export class CircuitHand {
   async build(wanted: CircuitDesign): Promise<void> {
     const { hand } = this;
     const start = await this.design();
+    // a new board fits its drawing to the page in its second frame
+    for (let i = 0; i < 2; i++) await this.page.evaluate(() => new Promise(requestAnimationFrame));
     for (const { id } of start.parts.filter(part => !find(wanted, part))) {
       await hand.tap(await this.part(id));
       await this.at("tDelete").click();
