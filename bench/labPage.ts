@@ -99,8 +99,8 @@ async function serve(folder: string): Promise<Server> {
   return server;
 }
 
-/** A page that a visitor sees for the first time, once the library can be used. */
-export async function visit(browser: Browser, address: string): Promise<Page> {
+/** A page that a visitor sees for the first time, once it has its hook for automation. */
+export async function visit(browser: Browser, address: string, hook = "__vorn"): Promise<Page> {
   const context = await browser.newContext({ viewport: size, locale: "en" });
   // on a busy machine the figures are poor, but there are some
   context.setDefaultTimeout(patience);
@@ -108,7 +108,7 @@ export async function visit(browser: Browser, address: string): Promise<Page> {
   await context.addInitScript("globalThis.__name = named => named");
   const page = await context.newPage();
   await page.goto(address);
-  await page.waitForFunction(() => window.__vorn !== undefined);
+  await page.waitForFunction(name => name in window, hook);
   return page;
 }
 

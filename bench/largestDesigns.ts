@@ -36,7 +36,7 @@ import { type DesignTask, designLesson } from "../tests/designLesson.ts";
 
 // For each editor a lesson that begins with as much as a design may have.
 
-const many = <Thing>(count: number, make: (i: number) => Thing): Thing[] =>
+export const many = <Thing>(count: number, make: (i: number) => Thing): Thing[] =>
   Array.from({ length: count }, (_, i) => make(i));
 
 /** A library lesson with another task; its engines may need further features. */

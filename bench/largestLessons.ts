@@ -29,7 +29,7 @@ import {
   registry,
 } from "../web/studio/model/testing/roundTrip.ts";
 import { slopeDraft } from "../web/studio/model/testing/slopeDrafts.ts";
-import { largestDesign } from "./largestDesigns.ts";
+import { largestDesign, many } from "./largestDesigns.ts";
 
 /**
  * For each kind a finished lesson with as many cases as there may be, and with as much in its design
@@ -50,9 +50,6 @@ export function* largestLessons(): Generator<StudioDraft> {
     yield draft;
   }
 }
-
-const many = <Thing>(count: number, make: (i: number) => Thing): Thing[] =>
-  Array.from({ length: count }, (_, i) => make(i));
 
 /** Every other case is the same run, or the longest ones would take minutes before anything is seen. */
 function addCases(draft: StudioDraft): void {

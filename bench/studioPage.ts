@@ -2,9 +2,10 @@ import type { Browser, Page } from "@playwright/test";
 import type { StudioDraft } from "../web/studio/model/draft.ts";
 import { draftKind, type LessonKind } from "../web/studio/model/kinds.ts";
 import { type Figure, median } from "./figure.ts";
-import { size, withLab } from "./labPage.ts";
+import { visit, withLab } from "./labPage.ts";
 import { largestLessons } from "./largestLessons.ts";
 
+const hook = "__studio";
 const visits = 5;
 const keystrokes = 20;
 const checks = 3;
@@ -23,19 +24,10 @@ export const figures = () =>
     return found;
   });
 
-async function visit(browser: Browser, address: string): Promise<Page> {
-  const context = await browser.newContext({ viewport: size, locale: "en" });
-  await context.addInitScript("globalThis.__name = named => named");
-  const page = await context.newPage();
-  await page.goto(address);
-  await page.waitForFunction(() => "__studio" in window);
-  return page;
-}
-
 async function start(browser: Browser, address: string): Promise<Figure> {
   const times: number[] = [];
   while (times.length < visits) {
-    const page = await visit(browser, address);
+    const page = await visit(browser, address, hook);
     // the page shows nothing before the choice of a lesson
     times.push(
       await page.evaluate(
@@ -51,7 +43,7 @@ async function start(browser: Browser, address: string): Promise<Figure> {
 async function work(browser: Browser, address: string, drafts: StudioDraft[]): Promise<Figure[]> {
   const desks = await Promise.all(
     drafts.map(async draft => {
-      const page = await visit(browser, address);
+      const page = await visit(browser, address, hook);
       await open(page, draft);
       return { kind: draftKind(draft), page, stroke: await keystroke(page) };
     }),

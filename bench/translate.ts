@@ -1,15 +1,12 @@
 import { type Figure, median } from "./figure.ts";
-import { size, withLab } from "./labPage.ts";
+import { visit, withLab } from "./labPage.ts";
 
 const keystrokes = 40;
 
 /** Measures the workbench for a volunteer who has translated every text of the Lab. */
 export const figures = () =>
   withLab(async (browser, address): Promise<Figure[]> => {
-    const context = await browser.newContext({ viewport: size, locale: "en" });
-    const page = await context.newPage();
-    await page.goto(`${address}translate.html?lang=en`);
-    await page.waitForFunction(() => "__workbench" in window);
+    const page = await visit(browser, `${address}translate.html?lang=en`, "__workbench");
     // the application has all texts in this language
     await page.locator("#wTarget").selectOption("ru");
     await page.locator("#wStart").click();

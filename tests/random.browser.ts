@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { type Browser, type BrowserContext, expect, type Page, test } from "@playwright/test";
-import { playSteps, randomSteps } from "./randomHand.ts";
+import { errorsIn, playSteps, randomSteps, savedRecord } from "./randomHand.ts";
 import { type LearnerStep, learnerActions, RandomLearner } from "./randomLearner.ts";
 import { atDesk, onPhone } from "./solvedByHand.ts";
 
@@ -74,28 +74,12 @@ const shown = (page: Page) =>
     return { work: { design, solved }, edited: canUndo || canRedo, dragging };
   });
 
-const saved = (page: Page): Promise<Work | null> =>
-  page.evaluate(async () => {
-    const database = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open("vornalis");
-      opening.onsuccess = () => resolve(opening.result);
-      opening.onerror = () => reject(opening.error);
-    });
-    try {
-      if (!database.objectStoreNames.contains("projects")) return null;
-      const record = await new Promise<{ builder: { design: object; challenges: object } } | null>(
-        resolve => {
-          const request = database.transaction("projects").objectStore("projects").get("current");
-          request.onsuccess = () => resolve(request.result ?? null);
-        },
-      );
-      if (!record) return null;
-      const { design, challenges } = record.builder;
-      return { design, solved: Object.keys(challenges).sort() };
-    } finally {
-      database.close();
-    }
-  });
+async function saved(page: Page): Promise<Work | undefined> {
+  const record = await savedRecord<{ builder: Editor }>(page, "vornalis", "projects", "current");
+  if (!record) return undefined;
+  const { design, challenges } = record.builder;
+  return { design, solved: Object.keys(challenges).sort() };
+}
 
 /** Where each thing of the drawing is, in the drawing's own units. */
 const drawn = (page: Page): Promise<Record<string, string>> =>
@@ -123,14 +107,16 @@ const ways = 6; // of leaving a lesson and coming back
 /** A learner's visit to a lesson; it may go on in another page. */
 class Visit {
   private learner: RandomLearner | undefined;
-  private readonly errors: string[] = [];
+  private readonly errors: string[];
 
   private constructor(
     private readonly context: BrowserContext,
     private page: Page,
     private readonly lesson: string,
     private readonly touch: boolean,
-  ) {}
+  ) {
+    this.errors = errorsIn(context);
+  }
 
   static async play(
     browser: Browser,
@@ -156,11 +142,7 @@ class Visit {
   }
 
   private async begin(): Promise<void> {
-    const { context, errors } = this;
-    context.on("weberror", error => errors.push(String(error.error().stack)));
-    context.on("console", message => {
-      if (message.type() === "error") errors.push(message.text());
-    });
+    const { context } = this;
     // links to other pages lead nowhere
     await context.route(/\/(studio|translate|privacy)\.html/, route =>
       route.fulfill({ status: 204 }),

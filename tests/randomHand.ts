@@ -1,4 +1,4 @@
-import type { CDPSession, Page } from "@playwright/test";
+import type { BrowserContext, CDPSession, Page } from "@playwright/test";
 import type { Spot } from "./hand.ts";
 
 // What people without a plan have in common: they touch whatever can be touched, in any order.
@@ -81,6 +81,39 @@ async function shortened<Action extends string>(
     if (size === 1) return needed;
   }
 }
+
+/** What goes wrong on the pages from now on. */
+export function errorsIn(context: BrowserContext): string[] {
+  const errors: string[] = [];
+  context.on("weberror", error => errors.push(String(error.error().stack)));
+  context.on("console", message => {
+    if (message.type() === "error") errors.push(message.text());
+  });
+  return errors;
+}
+
+/** A record that the page has saved on the device. */
+export const savedRecord = <Saved>(
+  page: Page,
+  ...place: readonly [database: string, store: string, key: string]
+): Promise<Saved | undefined> =>
+  page.evaluate(async ([name, store, key]) => {
+    const database = await new Promise<IDBDatabase>((resolve, reject) => {
+      const opening = indexedDB.open(name);
+      opening.onsuccess = () => resolve(opening.result);
+      opening.onerror = () => reject(opening.error);
+    });
+    try {
+      if (!database.objectStoreNames.contains(store)) return undefined;
+      return await new Promise<Saved | undefined>((resolve, reject) => {
+        const request = database.transaction(store).objectStore(store).get(key);
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    } finally {
+      database.close();
+    }
+  }, place);
 
 const keys = [
   ...["Escape", "Delete", "Backspace", "Enter", "Space", "g", "r", "PageDown", "PageUp", "Tab"],

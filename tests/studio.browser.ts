@@ -1,4 +1,4 @@
-import { expectAccessible } from "./accessible.ts";
+import { expectAccessible, tabTo } from "./accessible.ts";
 import { expect, test } from "./page.ts";
 import {
   addCase,
@@ -188,37 +188,24 @@ test("a lesson can be made with the keyboard alone", async ({ page }) => {
   await expect(page.locator("#sNewStructure")).toBeVisible();
   const press = (...keys: string[]) =>
     keys.reduce((done, key) => done.then(() => page.keyboard.press(key)), Promise.resolve());
-  /** Goes forward through the page until the element has the focus. */
-  const reach = async (selector: string) => {
-    for (let steps = 0; steps < 90; steps++) {
-      if (
-        await page
-          .locator(selector)
-          .first()
-          .evaluate(element => element === document.activeElement)
-      )
-        return;
-      await press("Tab");
-    }
-    throw new Error(`the keyboard doesn't reach ${selector}`);
-  };
   const write = async (k: string, text: string) => {
-    await reach(`[data-k="${k}"]`);
+    await tabTo(page, `[data-k="${k}"]`);
     await page.keyboard.type(text);
   };
-  await reach("#sNewStructure");
+  await tabTo(page, "#sNewStructure");
   await press("Enter");
+  await expect(page.locator("#sMain h2")).toBeFocused();
   await write("info::title:en", "Bridge");
-  await reach("#dAddParam");
+  await tabTo(page, "#dAddParam");
   await press("ArrowDown", "ArrowDown", "Enter");
-  await reach("#pathNext");
+  await tabTo(page, "#pathNext");
   await press("Enter");
   await write("experiment::title:en", "Load");
   await write("experiment::objective:en", "Find out");
-  await reach("#addCase");
+  await tabTo(page, "#addCase");
   await press("Enter");
   await expect(page.locator("[data-calc]")).toContainText("engine");
-  await reach("[data-k=use_case1]");
+  await tabTo(page, "[data-k=use_case1]");
   await press("Enter");
   for (const heading of [
     "Goals & steps",
@@ -227,20 +214,20 @@ test("a lesson can be made with the keyboard alone", async ({ page }) => {
     "Notes",
     "About the lesson",
   ]) {
-    await reach("#pathNext");
+    await tabTo(page, "#pathNext");
     await press("Enter");
     await expect(page.locator("#sMain h2")).toHaveText(heading);
   }
   await write("info::description:en", "A bridge of three bars");
-  await reach("#addAuthor");
+  await tabTo(page, "#addAuthor");
   await press("Enter");
   await press("Shift+Tab", "Shift+Tab");
   await page.keyboard.type("Grace Okafor");
-  await reach("#pathNext");
+  await tabTo(page, "#pathNext");
   await press("Enter");
   await expect(page.locator("#verdict")).toHaveText("Everything is ready to export.");
   const download = page.waitForEvent("download");
-  await reach("#xExport");
+  await tabTo(page, "#xExport");
   await press("Enter");
   expect((await download).suggestedFilename()).toBe("bridge-1.0.0.vornpack");
 });

@@ -1,5 +1,5 @@
 import type { CircuitDesign } from "../core/src/lesson/builderTasks.ts";
-import { expectAccessible } from "./accessible.ts";
+import { expectAccessible, tabTo } from "./accessible.ts";
 import { CircuitHand } from "./circuitHand.ts";
 import { mouse } from "./hand.ts";
 import { expect, test } from "./page.ts";
@@ -98,36 +98,27 @@ test("a circuit lesson is made with the keyboard alone", async ({ page }) => {
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
-  /** Goes on with Tab until the control has the focus. */
-  const tabTo = async (selector: string) => {
-    for (let stops = 0; stops < 90; stops++) {
-      await press("Tab");
-      const there = (wanted: string) => document.activeElement?.matches(wanted);
-      if (await page.evaluate(there, selector)) return;
-    }
-    throw new Error(`Tab doesn't lead to ${selector}`);
-  };
   const write = async (selector: string, text: string) => {
-    await tabTo(selector);
+    await tabTo(page, selector);
     await page.keyboard.type(text);
   };
 
   await page.goto("studio.html?lang=en");
-  await tabTo("#sNewElectrical");
+  await tabTo(page, "#sNewElectrical");
   await press("Enter");
   await expect(page.locator("#sStatus")).toHaveText("New lesson started.");
   await write('[data-k="info::title:en"]', "By hand");
-  await tabTo("#pathNext");
+  await tabTo(page, "#pathNext");
   await press("Enter");
-  await tabTo("#pathNext");
+  await tabTo(page, "#pathNext");
   await press("Enter");
-  await tabTo("#startExp");
+  await tabTo(page, "#startExp");
   await press("Enter");
   await write('[data-k="experiment::title:en"]', "One resistor");
   await write('[data-k="experiment::objective:en"]', "Find out what changes the current.");
 
   // the resistor comes into the middle of the board, and a wire runs from each end to the battery
-  await tabTo("#cp_board_pal_resistor");
+  await tabTo(page, "#cp_board_pal_resistor");
   await press("Enter", "Space");
   const spoken = page.locator("#cp_board_editorSvgLive");
   await expect(spoken).toHaveText(/^part R1/);
@@ -142,30 +133,30 @@ test("a circuit lesson is made with the keyboard alone", async ({ page }) => {
   };
   await wire("B1 +", "R1 a");
   await wire("R1 b", "B1 −");
-  await tabTo("#cp_board_calculate");
+  await tabTo(page, "#cp_board_calculate");
   await press("Enter");
   await expect(page.locator("#cp_board_said")).toContainText("I = 9 mA");
 
-  await tabTo("#addParam");
+  await tabTo(page, "#addParam");
   await press("ArrowDown", "End", "Enter");
-  await tabTo("#meas_r1_current");
+  await tabTo(page, "#meas_r1_current");
   await press("Space");
-  await tabTo("#addCase");
+  await tabTo(page, "#addCase");
   await press("Enter");
   await expect(page.locator('[data-k="use_case1"]')).toBeEnabled();
-  await tabTo('[data-k="use_case1"]');
+  await tabTo(page, '[data-k="use_case1"]');
   await press("Enter");
 
-  await tabTo("#nav_info");
+  await tabTo(page, "#nav_info");
   await press("Enter");
   await write('[data-k="info::description:en"]', "A first circuit.");
-  await tabTo("#addAuthor");
+  await tabTo(page, "#addAuthor");
   await press("Enter");
   await write('[data-k="author_0"]', "Grace Okafor");
-  await tabTo("#pathNext");
+  await tabTo(page, "#pathNext");
   await press("Enter");
   await expect(page.locator("#verdict")).toHaveText(/^Everything is ready to export\./);
-  await tabTo("#xExport");
+  await tabTo(page, "#xExport");
   const download = page.waitForEvent("download");
   await press("Enter");
   await download;

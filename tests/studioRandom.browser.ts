@@ -1,5 +1,12 @@
 import { type Browser, expect, type Page, test } from "@playwright/test";
-import { playSteps, RandomHand, randomSteps, type Step } from "./randomHand.ts";
+import {
+  errorsIn,
+  playSteps,
+  RandomHand,
+  randomSteps,
+  type Step,
+  savedRecord,
+} from "./randomHand.ts";
 import { atDesk } from "./solvedByHand.ts";
 
 // Whatever an author does to a lesson: what is shown, what is saved and what comes back are the same.
@@ -88,20 +95,8 @@ const shown = (page: Page) =>
     };
   });
 
-const saved = (page: Page, uid: string) =>
-  page.evaluate(async uid => {
-    const database = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open("vornalis-studio");
-      opening.onsuccess = () => resolve(opening.result);
-      opening.onerror = () => reject(opening.error);
-    });
-    const record = await new Promise<{ draft: object } | undefined>((resolve, reject) => {
-      const request = database.transaction("drafts").objectStore("drafts").get(uid);
-      request.onsuccess = () => resolve(request.result);
-      request.onerror = () => reject(request.error);
-    }).finally(() => database.close());
-    return record?.draft;
-  }, uid);
+const saved = async (page: Page, uid: string) =>
+  (await savedRecord<{ draft: object }>(page, "vornalis-studio", "drafts", uid))?.draft;
 
 async function play(browser: Browser, kind: string, steps: readonly AuthorStep[]): Promise<void> {
   const context = await browser.newContext({
@@ -109,11 +104,7 @@ async function play(browser: Browser, kind: string, steps: readonly AuthorStep[]
     baseURL: test.info().project.use.baseURL!,
     serviceWorkers: "block",
   });
-  const errors: string[] = [];
-  context.on("weberror", error => errors.push(String(error.error().stack)));
-  context.on("console", message => {
-    if (message.type() === "error") errors.push(message.text());
-  });
+  const errors = errorsIn(context);
   context.on("dialog", dialog => dialog.accept());
   try {
     const page = await context.newPage();

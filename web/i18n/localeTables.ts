@@ -48,14 +48,18 @@ export interface LocaleProblem {
 const markup = /<\s*[a-z!/]/i;
 /** Direction controls are refused too: they can make a text read as something else. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: finding them is the point
-const controlCharacters = /[\0-\x08\x0b-\x1f\x7f\u202a-\u202e\u2066-\u2069]/;
+const controlCharacters = /[\0-\x08\x0b-\x1f\x7f\u202a-\u202e\u2066-\u2069]/g;
 
 export function hasMarkup(text: string): boolean {
   return markup.test(text);
 }
 
 export function hasControlCharacters(text: string): boolean {
-  return controlCharacters.test(text);
+  return withoutControlCharacters(text) !== text;
+}
+
+export function withoutControlCharacters(text: string): string {
+  return text.replace(controlCharacters, "");
 }
 
 /** Returns the problems of a translation of the source table. */

@@ -1,4 +1,4 @@
-import { labBasePath } from "../page/catalog.ts";
+import { fetchPack } from "../page/catalog.ts";
 import type { LabApp } from "./app.ts";
 import { onReset, onStart } from "./running.ts";
 
@@ -24,9 +24,7 @@ interface BenchEnvironment {
  * opens a lesson `n` times. The figures go to the console and stay in `__benchResult`.
  */
 export async function runBench(app: LabApp, query: URLSearchParams): Promise<void> {
-  const response = await fetch(`${labBasePath}packs/${benchPack}`);
-  if (!response.ok) throw new Error(`${benchPack}: HTTP ${response.status}`);
-  const bytes = new Uint8Array(await response.arrayBuffer());
+  const bytes = await fetchPack(benchPack);
   const mode = query.get("bench");
   await app.openView();
   const environment = benchEnvironment(app);

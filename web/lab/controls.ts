@@ -1,8 +1,7 @@
-import { labText } from "../i18n/labTexts.ts";
-import { readLanguageChoice } from "../i18n/languageChoice.ts";
-import { openLanguageDialog } from "../i18n/languageDialog.ts";
-import { byId } from "../page/dom.ts";
+import { labText, labTexts } from "../i18n/labTexts.ts";
+import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
+import { wireLanguageButton } from "../page/language.ts";
 import type { ViewMode } from "../tools/stage/cameras.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import { type IconName, makeIcon } from "../tools/widgets/icons.ts";
@@ -14,7 +13,7 @@ import type { GraphicsSetting } from "./graphics.ts";
 import { fitHeader } from "./layout.ts";
 import { setMode, showEditor } from "./modes.ts";
 import { importFile } from "./opening.ts";
-import { languageChoice } from "./pageTexts.ts";
+import { showLanguage } from "./pageTexts.ts";
 import { exportResults } from "./resultsTable.ts";
 import { applyExample, onPause, onReset, onStart, onStep } from "./running.ts";
 import { keepWork, watchLeaving } from "./visitWork.ts";
@@ -54,10 +53,6 @@ function requireElement(selector: string): Element {
   return element;
 }
 
-function onClick(id: string, action: () => unknown): void {
-  byId(id).addEventListener("click", action);
-}
-
 /** A list whose entries do something: it is empty again at once, so that the same one works twice. */
 function onPick(id: string, action: (value: string) => unknown): void {
   const list = byId<HTMLSelectElement>(id);
@@ -86,7 +81,6 @@ function dressHeader(app: LabApp): void {
 }
 
 function wireHeader(app: LabApp): void {
-  const chooseLanguage = languageChoice(app);
   onClick("btnLibrary", () => {
     if (app.libraryOpen && app.pack) hideLibrary(app);
     else showLibrary(app, true);
@@ -95,16 +89,13 @@ function wireHeader(app: LabApp): void {
   onClick("btnSave", () => app.work.saveProject());
   onClick("btnLoad", () => app.work.loadProject());
   onClick("btnFiles", () => openFiles(app));
-  onClick("btnLang", () =>
-    openLanguageDialog({
-      namespace: "lab",
-      lang: () => app.lang,
-      choice: readLanguageChoice,
-      choose: chooseLanguage,
-      opener: byId("btnLang"),
-      helpLink: true,
-    }),
-  );
+  wireLanguageButton(byId("btnLang"), {
+    namespace: "lab",
+    texts: [labTexts],
+    lang: () => app.lang,
+    show: (tag, loaded) => showLanguage(app, tag, loaded),
+    helpLink: true,
+  });
   onPick("samples", file => app.openSample(file));
   wireFileChoice(byId("btnOpen"), byId<HTMLInputElement>("file"), (file, done) => {
     // the files dialog would cover what opens

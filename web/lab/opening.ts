@@ -2,6 +2,7 @@ import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { labBasePath, maxFileBytes } from "../page/catalog.ts";
+import { latestOnly } from "../page/latestOnly.ts";
 import { inSlices } from "../page/slices.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
@@ -45,8 +46,8 @@ const lastBracePosition = 64;
 export class Imports {
   /** A pack is being opened; only one is at a time. */
   busy = false;
-  /** Counts what was asked for, so that a lesson still on its way doesn't replace a later one. */
-  private turn = 0;
+  /** Begins a request; a lesson still on its way doesn't replace one that was asked for later. */
+  readonly ask = latestOnly();
   private settled: Promise<unknown> = Promise.resolve();
   /** How the last pack passed the check. */
   report: PackCheckReport | undefined;
@@ -55,12 +56,6 @@ export class Imports {
   rejected = 0;
   /** The milliseconds that the last opened pack took. */
   lastMs = 0;
-
-  /** Makes this the latest request. Returns a function that tells whether it still is. */
-  ask(): () => boolean {
-    const turn = ++this.turn;
-    return () => turn === this.turn;
-  }
 
   /** Resolves once no pack is being opened. */
   async idle(): Promise<void> {

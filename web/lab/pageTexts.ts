@@ -2,7 +2,6 @@ import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
 import { localizeDigits, setNumberLanguage } from "../i18n/numbers.ts";
 import { byId, setAttribute } from "../page/dom.ts";
-import { languageChooser } from "../page/language.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
 import { writeLabels } from "../tools/widgets/buttons.ts";
@@ -64,14 +63,12 @@ const pageNames: Readonly<Record<string, string>> = {
 
 const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
 
-/** The learner chose a language, or "auto" for the device's. */
-export function languageChoice(app: LabApp): (choice: string) => Promise<void> {
-  return languageChooser([labTexts], (tag, loaded) => {
-    app.lang = tag;
-    app.status.translate();
-    app.translate();
-    if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
-  });
+/** Shows the page in the language that the learner chose. */
+export function showLanguage(app: LabApp, tag: string, loaded: boolean): void {
+  app.lang = tag;
+  app.status.translate();
+  app.translate();
+  if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
 }
 
 /** Writes all texts of the page in the interface language. */

@@ -3,6 +3,7 @@ import { messageOf, VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { pickLocalizedKey } from "../i18n/languageTags.ts";
 import { byId, setAttribute } from "../page/dom.ts";
+import { fileTime } from "../page/fileTime.ts";
 import {
   decodeProject,
   encodeProject,
@@ -337,9 +338,7 @@ export function exportName(app: LabApp, extension: string, now = new Date()): st
   const id = app.pack?.manifest.id;
   const named = app.catalog.find(entry => entry.id === id)?.name;
   const base = named ?? (id?.split(".").at(-1) ?? "lesson").replace(/[^A-Za-z0-9-]/g, "-");
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");
-  return `${base}-${day}-${two(now.getHours())}${two(now.getMinutes())}.${extension}`;
+  return `${base}-${fileTime(now)}.${extension}`;
 }
 
 async function checkedProject(app: LabApp, record: unknown): Promise<ProjectRecord> {

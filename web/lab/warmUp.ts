@@ -1,6 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
-import { labBasePath } from "../page/catalog.ts";
+import { fetchPack } from "../page/catalog.ts";
 import type { LabApp } from "./app.ts";
 import { makeLessonRun } from "./running.ts";
 
@@ -13,9 +13,7 @@ export async function warmUp(app: LabApp): Promise<void> {
   const [sample] = app.catalog;
   if (app.pack || !sample) return;
   const { readZipArchive, loadPack } = await import("../tools/lessonCode.ts");
-  const response = await fetch(`${labBasePath}packs/${sample.file}`);
-  if (!response.ok) return;
-  const bytes = new Uint8Array(await response.arrayBuffer());
+  const bytes = await fetchPack(sample.file);
 
   let pack: LessonPack | null = null;
   const steps = [

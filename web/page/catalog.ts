@@ -18,6 +18,13 @@ export async function fetchCatalog(): Promise<readonly LessonCatalogEntry[]> {
   }
 }
 
+/** Fetches a lesson of the library. */
+export async function fetchPack(file: string): Promise<Uint8Array<ArrayBuffer>> {
+  const response = await fetch(`${labBasePath}packs/${file}`);
+  if (!response.ok) throw new Error(`${file}: HTTP ${response.status}`);
+  return new Uint8Array(await response.arrayBuffer());
+}
+
 /** The direction an entry belongs to. */
 export function groupOf(entry: LessonCatalogEntry): string {
   return entry.group ?? "other";

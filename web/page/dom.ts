@@ -5,6 +5,10 @@ export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type {
   return element as Type;
 }
 
+export function onClick(id: string, action: () => unknown): void {
+  byId(id).addEventListener("click", action);
+}
+
 // The panel is watched for changes and refreshed on every frame of a run, so nothing is written
 // that already stands there.
 

@@ -1,5 +1,12 @@
-import { loadLocales, resolveLanguage, saveLanguageChoice } from "../i18n/languageChoice.ts";
+import {
+  loadLocales,
+  readLanguageChoice,
+  resolveLanguage,
+  saveLanguageChoice,
+} from "../i18n/languageChoice.ts";
+import { type LanguageDialogOptions, openLanguageDialog } from "../i18n/languageDialog.ts";
 import type { TextCatalog } from "../i18n/textCatalog.ts";
+import { latestOnly } from "./latestOnly.ts";
 
 /** Loads the texts that a page shows in a language. Returns false when they couldn't be had; the page still works. */
 export async function ensureLanguage(texts: readonly TextCatalog[], tag: string): Promise<boolean> {
@@ -12,21 +19,28 @@ export async function ensureLanguage(texts: readonly TextCatalog[], tag: string)
   }
 }
 
-/**
- * Makes the function that the language dialog calls with the learner's choice. `show` gets the
- * language once its texts are there, or couldn't be had.
- */
-export function languageChooser(
-  texts: readonly TextCatalog[],
-  show: (tag: string, loaded: boolean) => void,
-): (choice: string) => Promise<void> {
-  let latest = 0;
-  return async choice => {
-    const turn = ++latest;
+export interface LanguageButtonOptions
+  extends Pick<LanguageDialogOptions, "namespace" | "lang" | "helpLink"> {
+  texts: readonly TextCatalog[];
+  /** Gets the chosen language once its texts are there, or couldn't be had. */
+  show(tag: string, loaded: boolean): void;
+}
+
+/** Lets a button open the dialog in which the reader chooses the page's language. */
+export function wireLanguageButton(
+  opener: HTMLElement,
+  { texts, show, ...options }: LanguageButtonOptions,
+): void {
+  const ask = latestOnly();
+  const choose = async (choice: string) => {
+    const latest = ask();
     saveLanguageChoice(choice);
     const tag = resolveLanguage(choice);
     const loaded = await ensureLanguage(texts, tag);
     // a slow language must not replace the one chosen after it
-    if (turn === latest) show(tag, loaded);
+    if (latest()) show(tag, loaded);
   };
+  opener.addEventListener("click", () =>
+    openLanguageDialog({ ...options, choice: readLanguageChoice, choose, opener }),
+  );
 }

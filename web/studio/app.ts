@@ -13,7 +13,7 @@ import { wordedReason } from "./issues/reasons.ts";
 import { issueText } from "./issues/texts.ts";
 import { type KindForms, loadForms } from "./kinds/index.ts";
 import { createLesson } from "./lessons.ts";
-import { contentLanguage, writtenText } from "./model/bilingual.ts";
+import { contentLanguage, firstWritten } from "./model/bilingual.ts";
 import type { CheckReport } from "./model/check.ts";
 import { describeEngines } from "./model/compiler.ts";
 import type { StudioDraft } from "./model/draft.ts";
@@ -111,8 +111,7 @@ export class StudioApp implements FormContext {
   /** The lesson's title for a reader of the interface language. */
   titleOf({ info, langs }: Pick<StudioDraft, "info" | "langs"> = this.draft): string {
     const languages = [contentLanguage(this.lang), ...langs, "en", "ru"] as const;
-    const titles = languages.map(language => writtenText(info.title, language));
-    return titles.find(title => title !== "") ?? this.text("untitled");
+    return firstWritten(info.title, languages) || this.text("untitled");
   }
 
   issueText(issue: CheckIssue): string {

@@ -4,24 +4,10 @@ import { studioText } from "../i18n/studioTexts.ts";
 import { byId, setHidden } from "../page/dom.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import { subjectArt } from "../tools/widgets/subjectArt.ts";
-import type { LessonKind } from "./model/kinds.ts";
+import { capital } from "./model/bilingual.ts";
+import { type LessonKind, offeredKinds } from "./model/kindTable.ts";
 
-/** The kinds in the order in which authors choose: the ends of their buttons' ids, and their subjects. */
-const offeredKinds: readonly [LessonKind, suffix: string, subject: string][] = [
-  ["electrical", "Electrical", "circuits"],
-  ["mechanical", "Mechanical", "mechanics"],
-  ["structure", "Structure", "structures"],
-  ["program", "Program", "automation"],
-  ["robot", "Robot", "robotics"],
-  ["pcb", "Pcb", "pcb"],
-  ["kinematics", "Kinematics", "mechanisms"],
-  ["logic", "Logic", "logic"],
-  ["thermal", "Thermal", "thermal"],
-  ["optics", "Optics", "optics"],
-  ["fluid", "Fluid", "fluids"],
-  ["control", "Control", "control"],
-];
-const pictures = new Map(offeredKinds.map(([, , subject]) => [subject, subjectArt(subject)]));
+const pictures = new Map(offeredKinds.map(({ subject }) => [subject, subjectArt(subject)]));
 
 /** Asks what the new lesson is about. Without an open lesson it is the page, else a dialog over it. */
 export function showChooser(
@@ -46,13 +32,14 @@ export function showChooser(
   byId("sChooserTitle").textContent = text("startTitle");
   byId("sChooserLead").textContent = text("startLead");
   render(
-    offeredKinds.map(
-      ([kind, suffix, subject]) => html`<button id=${`sNew${suffix}`} type="button"
-        class=${`ckind d-${subject}`} aria-labelledby=${`sNew${suffix}Name`}
-        aria-describedby=${`sNew${suffix}Note`} @click=${() => choose(kind)}>${pictures.get(subject)}
-        <b class="kname" id=${`sNew${suffix}Name`}>${labText(lang, `grp_${subject}`)}</b>
-        <span class="knote" id=${`sNew${suffix}Note`}>${text(`pick_${kind}`)}</span></button>`,
-    ),
+    offeredKinds.map(({ kind, subject }) => {
+      const id = `sNew${capital(kind)}`;
+      return html`<button id=${id} type="button"
+        class=${`ckind d-${subject}`} aria-labelledby=${`${id}Name`}
+        aria-describedby=${`${id}Note`} @click=${() => choose(kind)}>${pictures.get(subject)}
+        <b class="kname" id=${`${id}Name`}>${labText(lang, `grp_${subject}`)}</b>
+        <span class="knote" id=${`${id}Note`}>${text(`pick_${kind}`)}</span></button>`;
+    }),
     chooser.querySelector<HTMLElement>(".ckinds")!,
   );
   setButtonLabel(byId("sStartOpen"), text("startOpen"));

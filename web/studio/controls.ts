@@ -1,10 +1,8 @@
 import { labText, labTexts } from "../i18n/labTexts.ts";
-import { readLanguageChoice } from "../i18n/languageChoice.ts";
-import { openLanguageDialog } from "../i18n/languageDialog.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
-import { byId } from "../page/dom.ts";
+import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
-import { languageChooser } from "../page/language.ts";
+import { wireLanguageButton } from "../page/language.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import { makeIcon } from "../tools/widgets/icons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
@@ -18,54 +16,49 @@ import { preview } from "./preview.ts";
 
 /** Makes everything that always stands on the page do its work. */
 export function wire(app: StudioApp): void {
-  const click = (id: string, run: () => unknown) => byId(id).addEventListener("click", run);
-
   withIcon(byId("sNew"), "plus");
   withIcon(byId("sPreview"), "eye");
   withIcon(byId("sExport"), "download");
   byId("sMore").prepend(makeIcon("more"));
   bindMenuButton(byId("sMore"), byId("sMoreMenu"));
 
-  click("sNew", () => newLesson(app));
-  click("sChooserCancel", closeChooser);
+  onClick("sNew", () => newLesson(app));
+  onClick("sChooserCancel", closeChooser);
   byId("sChooserDlg").addEventListener("close", closeChooser);
   wireFileChoice(byId("sOpen"), byId("sFile"), async (file, done) => {
     await openFile(app, file);
     done();
   });
-  click("sStartOpen", () => byId("sFile").click());
+  onClick("sStartOpen", () => byId("sFile").click());
 
-  click("sPreview", () => preview(app));
-  click("sPreviewReload", () => preview(app));
-  click("sPreviewClose", () => app.preview.close());
-  click("sExport", () => exportPack(app));
-  click("sNeedClose", () => byId<HTMLDialogElement>("sNeedDlg").close());
+  onClick("sPreview", () => preview(app));
+  onClick("sPreviewReload", () => preview(app));
+  onClick("sPreviewClose", () => app.preview.close());
+  onClick("sExport", () => exportPack(app));
+  onClick("sNeedClose", () => byId<HTMLDialogElement>("sNeedDlg").close());
 
-  click("sDraftsOpen", () => openDrafts(app));
-  click("sStartDrafts", () => openDrafts(app));
-  click("sDraftsClose", () => byId<HTMLDialogElement>("sDraftsDlg").close());
+  onClick("sDraftsOpen", () => openDrafts(app));
+  onClick("sStartDrafts", () => openDrafts(app));
+  onClick("sDraftsClose", () => byId<HTMLDialogElement>("sDraftsDlg").close());
   byId("sDrafts").addEventListener("keydown", openList);
   byId("sDrafts").addEventListener("change", () => switchDraft(app));
-  click("drBackup", () => backUp(app));
+  onClick("drBackup", () => backUp(app));
   wireFileChoice(byId("drRestore"), byId("drFile"), async (file, done) => {
     await restore(app, file);
     done();
   });
-  click("deleteDraft", () => deleteDraft(app));
+  onClick("deleteDraft", () => deleteDraft(app));
 
-  click("sLang", () =>
-    openLanguageDialog({
-      namespace: "studio",
-      lang: () => app.lang,
-      choice: readLanguageChoice,
-      choose: languageChooser([studioTexts, labTexts], (tag, loaded) => {
-        app.show(tag);
-        if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }), true);
-      }),
-      opener: byId("sLang"),
-      helpLink: false,
-    }),
-  );
+  wireLanguageButton(byId("sLang"), {
+    namespace: "studio",
+    texts: [studioTexts, labTexts],
+    lang: () => app.lang,
+    show: (tag, loaded) => {
+      app.show(tag);
+      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }), true);
+    },
+    helpLink: false,
+  });
 
   for (const name of ["focusout", "change"]) {
     byId("sMain").addEventListener(name, ({ target }) => {

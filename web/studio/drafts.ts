@@ -1,6 +1,7 @@
 import { html, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { byId, setHidden } from "../page/dom.ts";
+import { fileTime } from "../page/fileTime.ts";
 import { saveUserFile } from "../platform/index.ts";
 import type { StudioApp } from "./app.ts";
 import { openRecord } from "./lessons.ts";
@@ -18,7 +19,7 @@ export function openDrafts(app: StudioApp): void {
   if (!dialog.open) dialog.showModal();
 }
 
-export async function fillDrafts(app: StudioApp): Promise<void> {
+async function fillDrafts(app: StudioApp): Promise<void> {
   let drafts: readonly DraftEntry[] = [];
   try {
     drafts = await app.store.list();
@@ -57,12 +58,6 @@ export async function switchDraft(app: StudioApp): Promise<void> {
   }
 }
 
-function backupName(now = new Date()): string {
-  const two = (n: number) => String(n).padStart(2, "0");
-  const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");
-  return `vornalis-drafts-${day}-${two(now.getHours())}${two(now.getMinutes())}.vorndrafts`;
-}
-
 export async function backUp(app: StudioApp): Promise<void> {
   try {
     await app.saving.flush();
@@ -71,7 +66,7 @@ export async function backUp(app: StudioApp): Promise<void> {
       app.tell(() => app.text("dr_none"));
       return;
     }
-    const file = backupName();
+    const file = `vornalis-drafts-${fileTime(new Date())}.vorndrafts`;
     await saveUserFile(text, file, "application/json");
     app.tell(() => app.text("dr_done", { n: count, file }));
   } catch (failure) {

@@ -4,9 +4,10 @@ import { startLanguage } from "../i18n/languageChoice.ts";
 import { canonicalLanguageTag } from "../i18n/languageTags.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
-import { fetchCatalog, maxFileBytes } from "../page/catalog.ts";
+import { fetchCatalog, fetchPack, maxFileBytes } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
+import { latestOnly } from "../page/latestOnly.ts";
 import { PageStatus, type Telling } from "../page/pageStatus.ts";
 import { inSlices } from "../page/slices.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
@@ -139,12 +140,8 @@ export class TranslationWorkbench {
   }
 
   /** Opens a lesson of the library. */
-  openLesson(url: string, file: string): Promise<void> {
-    return this.adoptFrom(async () => {
-      const response = await fetch(url);
-      if (!response.ok) throw new Error(`${url}: HTTP ${response.status}`);
-      return new Uint8Array(await response.arrayBuffer());
-    }, file);
+  openLesson(file: string): Promise<void> {
+    return this.adoptFrom(() => fetchPack(file), file);
   }
 
   openLessonFile(file: File): Promise<void> {
@@ -278,15 +275,6 @@ export class TranslationWorkbench {
     this.drafts.saveSoon(workDraftKey(this.subject, this.work.target));
     this.rows.renderProgress(full);
   }
-}
-
-/** Makes requests of which only the latest counts. Each gets a function that tells whether it is. */
-function latestOnly(): () => () => boolean {
-  let turn = 0;
-  return () => {
-    const mine = ++turn;
-    return () => mine === turn;
-  };
 }
 
 /** Begins a translation of the interface with the texts that the application already has. */

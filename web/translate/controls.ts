@@ -1,11 +1,8 @@
 import { labText, labTexts } from "../i18n/labTexts.ts";
-import { readLanguageChoice } from "../i18n/languageChoice.ts";
-import { openLanguageDialog } from "../i18n/languageDialog.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
-import { labBasePath } from "../page/catalog.ts";
-import { byId } from "../page/dom.ts";
+import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
-import { languageChooser } from "../page/language.ts";
+import { wireLanguageButton } from "../page/language.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import type { IconName } from "../tools/widgets/icons.ts";
 import type { TranslationWorkbench } from "./app.ts";
@@ -24,7 +21,6 @@ const icons: Readonly<Record<string, IconName>> = {
 
 /** Makes everything that always stands on the page do its work. */
 export function wire(app: TranslationWorkbench): void {
-  const click = (id: string, run: () => unknown) => byId(id).addEventListener("click", run);
   const typed = (id: string, take: (value: string) => unknown) => {
     const field = byId<HTMLInputElement>(id);
     field.addEventListener("input", () => take(field.value));
@@ -37,30 +33,27 @@ export function wire(app: TranslationWorkbench): void {
   const lessons = byId<HTMLSelectElement>("wLessonSel");
   lessons.addEventListener("change", () => {
     const { value } = lessons;
-    if (value) void app.openLesson(`${labBasePath}packs/${value}`, value);
+    if (value) void app.openLesson(value);
   });
   wireFileChoice(byId("lPackFile"), byId("wPackFile"), (file, done) => {
     void app.openLessonFile(file).then(done);
   });
   byId("wTarget").addEventListener("change", showOtherTarget);
-  click("wStart", () => app.begin());
+  onClick("wStart", () => app.begin());
   wireFileChoice(byId("lResume"), byId("wResume"), (file, done) => {
     void app.resume(file).then(done);
   });
-  click("wLang", () =>
-    openLanguageDialog({
-      namespace: "studio",
-      lang: () => app.lang,
-      choice: readLanguageChoice,
-      choose: languageChooser([studioTexts, labTexts], (tag, loaded) => {
-        app.lang = tag;
-        app.render();
-        if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }));
-      }),
-      opener: byId("wLang"),
-      helpLink: false,
-    }),
-  );
+  wireLanguageButton(byId("wLang"), {
+    namespace: "studio",
+    texts: [studioTexts, labTexts],
+    lang: () => app.lang,
+    show: (tag, loaded) => {
+      app.lang = tag;
+      app.render();
+      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }));
+    },
+    helpLink: false,
+  });
 
   typed("wTranslators", value => {
     byId<HTMLInputElement>("wTranslators").setCustomValidity("");
@@ -91,12 +84,12 @@ export function wire(app: TranslationWorkbench): void {
   };
   byId("wFilter").addEventListener("change", find);
   byId("wSearch").addEventListener("input", find);
-  click("wPrev", () => app.rows.turnPage(-1));
-  click("wNext", () => app.rows.turnPage(1));
+  onClick("wPrev", () => app.rows.turnPage(-1));
+  onClick("wNext", () => app.rows.turnPage(1));
 
-  click("wPreview", () => app.preview.open());
-  click("wDisplay", () => app.preview.checkDisplay());
-  click("wExport", () => app.handoff.exportWork());
-  click("wSaveCopy", () => app.handoff.saveCopy());
-  click("wCopy", () => app.handoff.copy());
+  onClick("wPreview", () => app.preview.open());
+  onClick("wDisplay", () => app.preview.checkDisplay());
+  onClick("wExport", () => app.handoff.exportWork());
+  onClick("wSaveCopy", () => app.handoff.saveCopy());
+  onClick("wCopy", () => app.handoff.copy());
 }

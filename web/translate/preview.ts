@@ -1,5 +1,6 @@
-import { labBasePath } from "../page/catalog.ts";
+import { fetchPack } from "../page/catalog.ts";
 import { byId, setText } from "../page/dom.ts";
+import { latestOnly } from "../page/latestOnly.ts";
 import { PreviewFrame } from "../page/previewFrame.ts";
 import { sendLesson, sendTexts } from "../page/previewMessages.ts";
 import type { TranslationWorkbench } from "./app.ts";
@@ -19,8 +20,8 @@ export class TranslationPreview {
   ready = false;
   private readonly frame = byId<HTMLIFrameElement>("wFrame");
   private readonly box: PreviewFrame;
-  /** Counts the previews and their answers; a slow answer must not speak for a later page. */
-  private turn = 0;
+  /** Counts previews and their answers alike; a slow answer must not speak for a later page. */
+  private readonly ask = latestOnly();
 
   constructor(private readonly app: TranslationWorkbench) {
     this.box = new PreviewFrame(this.frame, byId("wPreviewBox"), byId("wDevice"), () =>
@@ -46,7 +47,7 @@ export class TranslationPreview {
   }
 
   private begin(): void {
-    this.turn++;
+    this.ask();
     this.ready = false;
     byId("wDisplay").hidden = true;
   }
@@ -61,12 +62,12 @@ export class TranslationPreview {
   private async answer(): Promise<void> {
     const { subject, work } = this.app;
     if (!subject || !work) return;
-    const turn = ++this.turn;
+    const latest = this.ask();
     const refusal =
       subject.kind === "lesson"
         ? this.sendTranslation(subject, work)
         : await this.sendInterface(subject, work);
-    if (turn !== this.turn) return;
+    if (!latest()) return;
     this.ready = true;
     byId("wDisplay").hidden = false;
     this.tell(refusal ?? "");
@@ -91,10 +92,7 @@ export class TranslationPreview {
     const entry = catalog.find(({ file }) => file.startsWith(sampleLesson)) ?? catalog[0];
     if (!entry) return;
     try {
-      const response = await fetch(`${labBasePath}packs/${entry.file}`);
-      if (!response.ok) return;
-      const bytes = new Uint8Array(await response.arrayBuffer());
-      sendLesson(this.frame, { name: entry.file, bytes });
+      sendLesson(this.frame, { name: entry.file, bytes: await fetchPack(entry.file) });
     } catch {
       // the Lab then shows its texts without a lesson
     }

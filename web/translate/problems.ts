@@ -4,7 +4,11 @@ import {
   LESSON_TRANSLATION_FORMAT,
   type LessonTranslation,
 } from "../i18n/lessonTranslation.ts";
-import { type InterfaceLocale, validateInterfaceLocale } from "../i18n/localeTables.ts";
+import {
+  type InterfaceLocale,
+  validateInterfaceLocale,
+  withoutControlCharacters,
+} from "../i18n/localeTables.ts";
 import {
   type InterfaceSubject,
   type LessonSubject,
@@ -30,12 +34,9 @@ export interface WorkProgress {
 
 export type WorkStatus = "partial" | "verified" | "needs-review";
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: removing them is the point
-const invisible = /[\0-\x08\x0b-\x1f\x7f\u202a-\u202e\u2066-\u2069]/g;
-
 /** The text as files may hold it: letters in one piece, nothing that can't be seen. */
 export function cleanTranslationText(text: string): string {
-  return text.normalize("NFC").replace(invisible, "");
+  return withoutControlCharacters(text.normalize("NFC"));
 }
 
 /** Checks one text as the receiving page checks it in a whole file. */

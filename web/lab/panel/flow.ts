@@ -132,11 +132,11 @@ const lists = new Map<string, (items: string[]) => string>();
 
 /** "a, b and c", as the language writes it. */
 function listed(lang: string, items: string[]): string {
-  if (items.length < 2) return items.join("").replace(/[?؟.]$/, "");
-  const format = lists.get(lang) ?? listFormat(lang);
-  lists.set(lang, format);
   // a label may be a question: "How fast?"
   const names = items.map(item => item.replace(/[?؟.]$/, ""));
+  if (names.length < 2) return names.join("");
+  const format = lists.get(lang) ?? listFormat(lang);
+  lists.set(lang, format);
   return format(isRightToLeft(lang) ? names.map(isolateDirection) : names);
 }
 

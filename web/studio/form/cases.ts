@@ -38,10 +38,7 @@ export function cases(form: FormContext) {
         label: form.text("addCase"),
         run: () =>
           list.push({
-            id: firstFreeId(
-              "case",
-              list.map(({ id }) => id),
-            ),
+            id: firstFreeId("case", list),
             title: {},
             values: Object.fromEntries(table.params.map(({ id, def }) => [id, def])),
             expected: {},

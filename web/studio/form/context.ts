@@ -46,6 +46,17 @@ export interface FormContext {
 /** One section of the form: it draws what the draft holds and keeps nothing itself. */
 export type Section = (form: FormContext) => unknown;
 
+/** A section about what the draft has for one kind of lesson; it is empty while there is none. */
+export const withLesson =
+  <Kind extends "mech" | "design" | "kin" | "logic">(
+    kind: Kind,
+    draw: (form: FormContext, lesson: NonNullable<StudioDraft[Kind]>) => unknown,
+  ): Section =>
+  form => {
+    const lesson = form.draft[kind];
+    return lesson && draw(form, lesson);
+  };
+
 /** A field's place, for `where`: `at("design", "params", 2)`. */
 export function at(section: StudioSection, field?: string, index?: number): IssuePlace {
   return {

@@ -28,13 +28,13 @@ class Faults extends Directive {
   }
 
   override update(part: ChildPart, [form, place, but]: Parameters<this["render"]>): unknown {
-    const issues = form.issuesAt(place).filter(({ code }) => code !== but);
+    const messages = this.render(form, place, but);
+    const faulty = messages !== nothing;
     const holder = part.parentNode as Element;
-    holder.classList.toggle("bad-field", issues.length > 0);
-    const controls =
-      issues.length > 0 ? [...holder.querySelectorAll("input, select, textarea")] : [];
+    holder.classList.toggle("bad-field", faulty);
+    const controls = faulty ? [...holder.querySelectorAll("input, select, textarea")] : [];
     this.mark(controls.length === 1 ? controls[0] : undefined, place);
-    return this.render(form, place, but);
+    return messages;
   }
 
   override render(form: FormContext, place: IssuePlace, but?: string): unknown {

@@ -129,10 +129,7 @@ export function challengeCards<Challenge extends ChallengeTexts>(
         ? addButton(form, {
             id: section === "editor" ? "eAddChallenge" : "addChallenge",
             label: form.text("addChallenge"),
-            run: () => {
-              const ids = list.map(({ id }) => id);
-              list.push(make(firstFreeId("ch", ids)));
-            },
+            run: () => list.push(make(firstFreeId("ch", list))),
           })
         : nothing
     }`;

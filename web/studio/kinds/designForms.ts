@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
 import { DesignModel } from "../../tools/design/designModel.ts";
 import { adjustables } from "../form/adjustables.ts";
-import { at, type FormContext } from "../form/context.ts";
+import { at, type FormContext, withLesson } from "../form/context.ts";
 import { field, howto } from "../form/fields.ts";
 import { measuredExperiment } from "../form/measures.ts";
 import type { KindWords } from "../issues/reasons.ts";
@@ -34,11 +34,9 @@ export interface DesignKindForms {
 
 /** The forms of a kind of lesson about an engineering design. */
 export function designForms(kind: DesignKindForms): KindForms {
-  const withLesson =
-    (draw: (form: FormContext, lesson: DesignLesson) => unknown) => (form: FormContext) =>
-      form.draft.design ? draw(form, form.draft.design) : nothing;
   return {
     design: withLesson(
+      "design",
       (form, lesson) => html`${howto(form, form.text(kind.intro))}
         ${field(
           form,
@@ -53,8 +51,8 @@ export function designForms(kind: DesignKindForms): KindForms {
         ${adjustables(form, { list: lesson.params })}`,
     ),
     words: form => designWords(form, kind.tools),
-    experiment: withLesson(experiment),
-    editor: withLesson((form, lesson) => editor(form, lesson, kind)),
+    experiment: withLesson("design", experiment),
+    editor: withLesson("design", (form, lesson) => editor(form, lesson, kind)),
   };
 }
 

@@ -5,7 +5,6 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { toolButton } from "../../tools/editing/toolbar.ts";
 import type { IconDrawing } from "../../tools/widgets/icons.ts";
-import { firstFreeId } from "../model/values.ts";
 import { cardButton, cardCheck, cardChoice, cardNumber } from "../panels/cards.ts";
 import type { AuthorDesk } from "../panels/designPanel.ts";
 
@@ -156,16 +155,6 @@ export const byId =
   (id: string) =>
   (thing: { readonly id: string }): boolean =>
     thing.id === id;
-
-/** The first id of the prefix that nothing in the lists has. */
-export const freeItemId = (
-  prefix: string,
-  ...lists: (readonly { id: string }[] | undefined)[]
-): string =>
-  firstFreeId(
-    prefix,
-    lists.flatMap(list => (list ?? []).map(({ id }) => id)),
-  );
 
 /** Takes out of a list what `gone` finds. A list with nothing left goes too. */
 export function takeOut<Key extends string, Item>(

@@ -7,7 +7,12 @@ import { choice, field } from "../form/fields.ts";
 import { folded } from "../form/folded.ts";
 import { checkField, valueList } from "../form/offers.ts";
 import { valueInput } from "../form/valueInput.ts";
-import { contentLanguage, type LabelPair, type LessonLanguage } from "../model/bilingual.ts";
+import {
+  capital,
+  contentLanguage,
+  type LabelPair,
+  type LessonLanguage,
+} from "../model/bilingual.ts";
 import { learnerOptions } from "../model/design/editor.ts";
 import type { DesignEditorSettings, DesignLesson } from "../model/design/lesson.ts";
 import {
@@ -194,10 +199,7 @@ export class LearnersEditor<Design extends DesignDocument> {
     ) => (kind: Kind, id: string) => string,
   ): (kind: Kind, id: string) => string {
     const nameOf = namer(this.start, this.lesson.names ?? {}, contentLanguage(this.form.lang));
-    return (kind, id) => {
-      const name = nameOf(kind, id);
-      return name.charAt(0).toUpperCase() + name.slice(1);
-    };
+    return (kind, id) => capital(nameOf(kind, id));
   }
 
   operations(letters: string): TemplateResult {

@@ -24,9 +24,20 @@ export function inBoth(word: (language: LessonLanguage) => string): LabelPair {
   return bilingual(word("en"), word("ru"));
 }
 
+/** The word as it begins a sentence. */
+export const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
+
 /** The author's text in that language, without blanks around it; empty where there is none. */
 export function writtenText(text: BilingualText | undefined, language: LessonLanguage): string {
   return text?.[language]?.trim() ?? "";
+}
+
+/** The text in the first of the languages that has one; empty where none has. */
+export function firstWritten(
+  text: BilingualText | undefined,
+  languages: readonly LessonLanguage[],
+): string {
+  return languages.map(language => writtenText(text, language)).find(Boolean) ?? "";
 }
 
 /** The author's text where there is one, else the automatic one. */

@@ -1,5 +1,6 @@
 import {
   type BilingualText,
+  firstWritten,
   type LabelPair,
   type LessonLanguage,
   writtenText,
@@ -50,8 +51,7 @@ export class LocaleCollector {
 
   private filled(key: string, text: BilingualText | undefined, language: LessonLanguage): string {
     if (!this.fill) return "";
-    const written = this.langs.map(other => writtenText(text, other)).find(other => other !== "");
-    return written ?? this.fill(key, language);
+    return firstWritten(text, this.langs) || this.fill(key, language);
   }
 
   /** Takes a text that a lesson may do without; once one language has it, the others need it too. */

@@ -1,3 +1,4 @@
+import { niceStep } from "../../tools/charts/axes.ts";
 import type { ValueOption, ValueSetting } from "./draft.ts";
 import { significant } from "./values.ts";
 
@@ -39,18 +40,9 @@ export function newSlider(min: number, max: number): ValueSetting<"slider"> {
     control: "slider",
     min: significant(lo),
     max: significant(hi),
-    step: roundStep((hi - lo) / 20),
+    step: niceStep(hi - lo, 20),
     options: [],
     label: {},
     hint: {},
   };
-}
-
-/** The first of …, 0.1, 0.2, 0.5, 1, 2, 5, … that is no smaller. */
-export function roundStep(step: number): number {
-  // computing leaves some steps just above a round one
-  const least = step * (1 - 1e-9);
-  const power = 10 ** Math.floor(Math.log10(least));
-  const found = [1, 2, 5, 10].map(factor => factor * power).find(round => round >= least);
-  return significant(found ?? step);
 }

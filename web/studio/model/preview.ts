@@ -36,7 +36,7 @@ export function previewBytes(
   const table = caseTableOf(copy);
   if (table?.cases.length === 0) {
     const values = Object.fromEntries(table.params.map(({ id, def }) => [id, def]));
-    table.cases.push({ id: firstFreeId("case", []), title: {}, values, expected: {} });
+    table.cases.push({ id: firstFreeId("case"), title: {}, values, expected: {} });
     filled = true;
   }
 

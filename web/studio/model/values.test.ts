@@ -62,7 +62,7 @@ test("titles become slugs, never an empty one", () => {
     "x".repeat(41),
   ]);
   expect(defaultPackId({ info: { title: { ru: " Ток " } } })).toBe("local.studio.tok");
-  expect(firstFreeId("ex", ["ex1", "ex3"])).toBe("ex2");
+  expect(firstFreeId("ex", [{ id: "ex1" }], undefined, [{ id: "ex3" }])).toBe("ex2");
   expect(formatDateTime("soon", "en")).toBe("");
 });
 

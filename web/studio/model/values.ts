@@ -2,10 +2,10 @@ import { unitSymbol } from "../../tools/texts/units.ts";
 import {
   type BilingualText,
   contentLanguage,
+  firstWritten,
   inBoth,
   type LabelPair,
   lessonLanguages,
-  writtenText,
 } from "./bilingual.ts";
 
 /** Units that are shown with a prefix of their own, by what a Russian reader calls them. */
@@ -178,14 +178,17 @@ export function slugify(text: string): string {
 
 /** The id of a lesson that its author gave none. */
 export function defaultPackId({ info }: { info: { title: BilingualText } }): string {
-  const titles = lessonLanguages.map(language => writtenText(info.title, language));
-  return `local.studio.${slugify(titles.find(title => title !== "") ?? "lesson")}`;
+  return `local.studio.${slugify(firstWritten(info.title, lessonLanguages) || "lesson")}`;
 }
 
-/** The first of prefix1, prefix2, … that isn't taken. */
-export function firstFreeId(prefix: string, taken: readonly string[]): string {
+/** The first of prefix1, prefix2, … that nothing in the lists has. */
+export function firstFreeId(
+  prefix: string,
+  ...lists: (readonly { readonly id: string }[] | undefined)[]
+): string {
+  const taken = new Set(lists.flatMap(list => list?.map(({ id }) => id) ?? []));
   let n = 1;
-  while (taken.includes(`${prefix}${n}`)) n++;
+  while (taken.has(`${prefix}${n}`)) n++;
   return `${prefix}${n}`;
 }
 

@@ -1,11 +1,20 @@
 import { designText, type EditableDesign } from "../../tools/editing/editableDesign.ts";
 import type { LessonEditor } from "../../tools/editing/lessonEditor.ts";
 import { BuilderFrame, type FrameCard, type FrameOptions } from "./builderFrame.ts";
-import type { PlayedRun } from "./playedRun.ts";
+import { type Played, PlayedRun } from "./playedRun.ts";
 
 type Builder<Design extends object> = Pick<
   LessonEditor,
-  "mount" | "unmount" | "translate" | "keydown" | "automation"
+  | "mount"
+  | "unmount"
+  | "translate"
+  | "keydown"
+  | "automation"
+  | "prepare"
+  | "afterFrame"
+  | "refused"
+  | "clearRun"
+  | "frame"
 > & { readonly model: EditableDesign<Design> };
 
 export const selectedCard: FrameCard = {
@@ -17,6 +26,8 @@ export const selectedCard: FrameCard = {
 
 /** A learners' builder inside the form: it tells the draft of each design that differs from the last. */
 export abstract class BuilderPanel<Design extends object> {
+  /** Why the design can't be in this builder; it then stays in the draft as it is. */
+  readonly unfit: string | null;
   protected readonly frame: BuilderFrame;
   protected run: PlayedRun | undefined;
   private ui: Builder<Design> | undefined;
@@ -27,7 +38,10 @@ export abstract class BuilderPanel<Design extends object> {
     protected readonly place: FrameOptions,
     private latest: Design,
     private readonly changed: (design: Design) => void,
+    /** What the builder's rules find wrong with the design. */
+    [issue]: readonly { code: string; detail?: string }[],
   ) {
+    this.unfit = issue ? (issue.detail ?? issue.code) : null;
     this.frame = new BuilderFrame(place);
   }
 
@@ -51,9 +65,17 @@ export abstract class BuilderPanel<Design extends object> {
     return this.place.form.lang;
   }
 
-  protected host(ui: Builder<Design>, run: PlayedRun): void {
+  /** Takes the builder in; `shown` is what the panel itself does for a run. */
+  protected host(ui: Builder<Design>, shown: Partial<Played> = {}): void {
     this.ui = ui;
-    this.run = run;
+    this.run = new PlayedRun(this.root, {
+      prepare: () => ui.prepare(),
+      advanced: session => ui.afterFrame(session),
+      refused: ({ code, message }) => ui.refused(code, message),
+      cleared: () => ui.clearRun(),
+      picture: seconds => ui.frame?.(seconds),
+      ...shown,
+    });
     this.worded = JSON.stringify(this.words());
     ui.model.onChange(designChanged => designChanged && this.tell());
     ui.mount();

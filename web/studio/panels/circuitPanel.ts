@@ -10,7 +10,6 @@ import { circuitEditorPack, circuitMisfit } from "../model/circuit/board.ts";
 import { formatValue } from "../model/values.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
-import { PlayedRun } from "./playedRun.ts";
 import type { StudioPanel } from "./slots.ts";
 
 await styleSheet(sheet);
@@ -36,8 +35,6 @@ export class CircuitBoardPanel
   implements StudioPanel<CircuitDesign>
 {
   readonly kind = "circuit";
-  /** Why the circuit can't be on this board; it then stays in the draft as it is. */
-  readonly unfit: string | null;
   private readonly board: CircuitBuilderHost | undefined;
   private calculated = false;
 
@@ -47,9 +44,8 @@ export class CircuitBoardPanel
       { form, key: "board", prefix: "cp", className: "cpanel", drawingClass: "cview" },
       design,
       changed,
+      validateCircuitDesign(design, task),
     );
-    const [issue] = validateCircuitDesign(design, task);
-    this.unfit = issue ? (issue.detail ?? issue.code) : null;
     this.draw();
     if (this.unfit !== null) return;
 
@@ -75,14 +71,7 @@ export class CircuitBoardPanel
       this.frame.places,
     );
     this.board = board;
-    const run = new PlayedRun(this.root, {
-      prepare: () => board.prepare(),
-      advanced: session => board.afterFrame(session),
-      refused: error => board.refused(error.code),
-      cleared: () => board.clearRun(),
-      picture: seconds => board.frame(seconds),
-    });
-    this.host(board, run);
+    this.host(board);
     requestAnimationFrame(() => board.editor?.fit());
   }
 

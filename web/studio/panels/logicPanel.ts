@@ -13,7 +13,6 @@ import { logicEditorPack } from "../model/logic/builder.ts";
 import { offerOf } from "../model/logic/subject.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
-import { PlayedRun } from "./playedRun.ts";
 import type { StudioPanel } from "./slots.ts";
 
 await styleSheet(sheet);
@@ -37,7 +36,6 @@ const cards: readonly FrameCard[] = [
 /** The learners' logic builder inside the form. */
 export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel<LogicDesign> {
   readonly kind = "logic";
-  readonly unfit: string | null;
   /** The same object for as long as the panel lives; its texts follow the names that are typed. */
   readonly pack: LessonPack;
   private readonly editor: LogicEditor | undefined;
@@ -48,10 +46,9 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
       { form, key, prefix: "lp", className: "lpanel", drawingClass: "lstage" },
       design,
       changed,
+      validateLogicDesign(design, task, offerOf(task)),
     );
     this.pack = logicEditorPack(task, names());
-    const [issue] = validateLogicDesign(design, task, offerOf(task));
-    this.unfit = issue ? (issue.detail ?? issue.code) : null;
     this.draw();
     if (this.unfit !== null) return;
 
@@ -73,14 +70,7 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
       this.frame.places,
     );
     this.editor = editor;
-    const run = new PlayedRun(this.root, {
-      prepare: () => editor.prepare(),
-      advanced: session => editor.afterFrame(session),
-      refused: error => editor.refused(error.code),
-      cleared: () => editor.clearRun(),
-      picture: () => editor.frame(),
-    });
-    this.host(editor, run);
+    this.host(editor);
     requestAnimationFrame(() => editor.editor?.fit());
   }
 

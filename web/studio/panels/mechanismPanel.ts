@@ -12,7 +12,6 @@ import { mechanismMisfit } from "../issues/misfits.ts";
 import { mechanismEditorPack, mechanismFeatures, offerOf } from "../model/mechanism/builder.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
-import { PlayedRun } from "./playedRun.ts";
 import type { StudioPanel } from "./slots.ts";
 
 await styleSheet(sheet);
@@ -38,7 +37,6 @@ export class MechanismPanel
   implements StudioPanel<MechanismDesign>
 {
   readonly kind = "mechanism";
-  readonly unfit: string | null;
   private readonly editor: MechanismEditor | undefined;
   private view: View3D | undefined;
   /** The pointers that the builder has taken from the camera. */
@@ -47,9 +45,12 @@ export class MechanismPanel
 
   constructor(private readonly options: MechanismPanelOptions) {
     const { form, key, task, design, changed } = options;
-    super({ form, key, prefix: "kp", className: "kpanel", drawingClass: "kview" }, design, changed);
-    const [issue] = validateMechanismDesign(design, task, offerOf(task));
-    this.unfit = issue ? (issue.detail ?? issue.code) : null;
+    super(
+      { form, key, prefix: "kp", className: "kpanel", drawingClass: "kview" },
+      design,
+      changed,
+      validateMechanismDesign(design, task, offerOf(task)),
+    );
     this.draw();
     if (this.unfit !== null) return;
 
@@ -72,21 +73,17 @@ export class MechanismPanel
       this.frame.places,
     );
     this.editor = editor;
-    const run = new PlayedRun(this.root, {
-      prepare: () => editor.prepare(),
+    this.host(editor, {
       advanced: session => {
         this.view?.applyPoses(session.bodies(), true);
         editor.afterFrame(session);
       },
-      refused: error => editor.refused(error.code),
-      cleared: () => editor.clearRun(),
       picture: () => {
         editor.frame();
         this.view?.render();
       },
       near: isNear => (isNear ? this.show() : this.hide()),
     });
-    this.host(editor, run);
     this.listen(editor);
   }
 

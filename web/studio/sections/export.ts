@@ -4,7 +4,7 @@ import { openDrafts } from "../drafts.ts";
 import { exportPack } from "../exporting.ts";
 import { at } from "../form/context.ts";
 import { issueRow } from "../issues/row.ts";
-import { contentLanguage, writtenText } from "../model/bilingual.ts";
+import { contentLanguage, firstWritten } from "../model/bilingual.ts";
 import { type CheckReport, caseTableOf } from "../model/check.ts";
 import { issueCategories, issueCategory } from "../model/issueCategories.ts";
 import type { CheckIssue } from "../model/issues.ts";
@@ -107,11 +107,10 @@ function proofTable(app: StudioApp, proofs: readonly ProofStatus[]) {
   const row = (proof: ProofStatus) => {
     const { kind, id, title, status, start } = proof;
     const languages = [contentLanguage(lang), draft.langs[0] ?? "en"];
-    const titles = languages.map(language => writtenText(title, language));
     return html`<tr data-status=${status}>
       <th scope="row">${text("verdictOf", {
         kind: text(kind),
-        title: titles.find(title => title !== "") ?? id,
+        title: firstWritten(title, languages) || id,
       })}</th>
       <td class=${status === "proven" ? "good" : "bad"}>${text(`v_${status}`)}</td>
       <td>${shownBy(proof)}</td>

@@ -13,10 +13,7 @@ export const notes: Section = form => {
   const add = addButton(form, {
     id: "addNote",
     label: form.text("addNote"),
-    run: () => {
-      const taken = notes.map(({ id }) => id);
-      notes.push({ id: firstFreeId("n", taken), when: "setup", text: {} });
-    },
+    run: () => notes.push({ id: firstFreeId("n", notes), when: "setup", text: {} }),
   });
   const intro = html`<p class="note">${form.text("notesIntro")}</p>`;
   if (notes.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;

@@ -249,10 +249,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     this.scene.stop();
     this.panel.unmount();
     const cards = ["editorBar", "bChallenges", "bExamples", "bSelected", "bResults"];
-    clearCards(
-      cards.map(name => this.places.element(name)),
-      this.places.element("bSelectedCard"),
-    );
+    clearCards(this.places, cards);
     setHidden(this.places.element("chartCard"), true);
   }
 

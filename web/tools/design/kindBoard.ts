@@ -1,6 +1,7 @@
 import { svg } from "lit-html";
 import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
 import { type BoardOptions, BoardView } from "../boards/boardView.ts";
+import type { Box } from "../texts/svg.ts";
 import type { KindEditModel } from "./kindEditModel.ts";
 import { noReport, type ShownReport, type TextVars } from "./panel.ts";
 
@@ -25,6 +26,8 @@ export abstract class KindBoard<
   protected report: ShownReport<Report> = noReport;
   /** Pixels per board unit in the present view. */
   protected scale = 1;
+  /** The height in pixels that buttons cover at the bottom, as far as the kind measures it. */
+  protected covered = 0;
   private readonly stopListening: () => void;
   /** The effect of the current drag. Choosing another tool during the drag doesn't change it. */
   private drag: "move" | "line" | "dropped" = "move";
@@ -72,6 +75,12 @@ export abstract class KindBoard<
   /** Converts screen pixels to board units. */
   protected px(pixels: number): number {
     return pixels / this.scale;
+  }
+
+  /** The visible part of the board, without what buttons cover. */
+  protected get seen(): Box {
+    const { x: x0, y: y0, w, h } = this.vb;
+    return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
   }
 
   /**

@@ -4,6 +4,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { setHidden } from "../../page/dom.ts";
 import type { ChallengeState } from "../../platform/index.ts";
 import type { ChallengeSpec } from "./lessonEditor.ts";
+import type { EditorPlaces } from "./places.ts";
 
 export type ChallengeRecords = Record<string, ChallengeState>;
 
@@ -30,7 +31,7 @@ export interface ChallengeListing {
   /** A text of the lesson's own. */
   ofPack(key: string): string;
   /** The ids that the cards have on the page. */
-  id?(name: string): string;
+  id(name: string): string;
   /** In editors where each challenge can be checked by itself. */
   checks?: {
     /** Stands before a challenge's id in that of its button, and of its reason. */
@@ -52,7 +53,7 @@ export function challengeCards(listing: ChallengeListing): TemplateResult | type
 
 function challengeCard(
   { id: challenge, titleKey, textKey, hintKey }: ChallengeWords,
-  { records, lang, ofPack, id = name => name, checks }: ChallengeListing,
+  { records, lang, ofPack, id, checks }: ChallengeListing,
 ): TemplateResult {
   const text = (key: string) => labText(lang, key);
   const record = entryOf(records, challenge);
@@ -105,20 +106,20 @@ export function renderExamples(
 
 /** Fills the card of a builder's tasks: the challenges, and the examples that the lesson has. */
 export function renderTasks(
-  [challenges, examples]: readonly [challenges: HTMLElement, examples: HTMLElement],
-  listing: ChallengeListing & { examples?: readonly ChallengeSpec[] | undefined },
+  places: EditorPlaces,
+  listing: Omit<ChallengeListing, "id"> & { examples?: readonly ChallengeSpec[] | undefined },
 ): void {
   const { lang, ofPack } = listing;
-  render(challengeCards(listing), challenges);
+  render(challengeCards({ ...listing, id: places.id }), places.element("bChallenges"));
   renderExamples(
-    examples,
+    places.element("bExamples"),
     labText(lang, "showExample"),
     (listing.examples ?? []).map(({ id, titleKey }) => ({ id, title: ofPack(titleKey) })),
   );
 }
 
 /** Empties the cards that an editor has filled, and hides that of the selected thing. */
-export function clearCards(cards: readonly HTMLElement[], selectedCard: HTMLElement): void {
-  for (const card of cards) render(nothing, card);
-  setHidden(selectedCard, true);
+export function clearCards(places: EditorPlaces, cards: readonly string[]): void {
+  for (const card of cards) render(nothing, places.element(card));
+  setHidden(places.element("bSelectedCard"), true);
 }

@@ -6,6 +6,8 @@ export interface CommitOptions {
   keepExample?: boolean;
   /** Edits in a row with the same group are undone together. */
   group?: string | null;
+  /** An edit that belongs to the drag under way, if there is one. */
+  inDrag?: boolean;
 }
 
 const historyLimit = 100;
@@ -73,8 +75,12 @@ export abstract class EditableDesign<Design extends object> {
 
   /** Whether the edit was kept. One that changes nothing is no step to undo. */
   commit(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
+    const { keepExample = false, group = null, inDrag = false } = options;
+    if (inDrag && this.dragging) {
+      this.dragStep(edit);
+      return true;
+    }
     this.endDrag();
-    const { keepExample = false, group = null } = options;
     const design = edited(this.current, edit);
     if (designText(design) === designText(this.current)) {
       this.refusal = null;
@@ -184,13 +190,6 @@ export abstract class EditableDesign<Design extends object> {
 
   get dragging(): boolean {
     return this.dragBase !== undefined;
-  }
-
-  /** An edit that belongs to the drag under way, if there is one, and is else a step of its own. */
-  protected commitInDrag(edit: (copy: Design) => void, options: CommitOptions = {}): boolean {
-    if (!this.dragging) return this.commit(edit, options);
-    this.dragStep(edit);
-    return true;
   }
 
   protected dragStep(edit: (copy: Design) => void): void {

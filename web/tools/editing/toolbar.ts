@@ -103,14 +103,12 @@ export function renderTools(bar: HTMLElement, board: SVGElement, tools: Template
   if (focused?.disabled) board.focus();
 }
 
-const plainId = (name: string) => name;
-
 /** The commands of the buttons that every editor has; without a command there is no such button. */
 export interface EditTools {
   model: Pick<EditModel, "canUndo" | "canRedo">;
   lang: string;
   /** The ids that the buttons have on the page. */
-  id?(name: string): string;
+  id(name: string): string;
   /** Nothing can be done just now. */
   disabled?: boolean;
   undo(): void;
@@ -121,7 +119,7 @@ export interface EditTools {
 
 /** Undoing and what is done to the selected thing; `more` comes before them. */
 export function editTools(tools: EditTools, more: unknown = nothing): TemplateResult {
-  const { model, lang, id = plainId, disabled = false, undo, redo, turn, remove } = tools;
+  const { model, lang, id, disabled = false, undo, redo, turn, remove } = tools;
   const command = (name: string, icon: IconName, key: string, enabled: boolean, run: () => void) =>
     commandButton({
       id: id(name),
@@ -148,7 +146,11 @@ interface Zoomed {
 }
 
 /** Zooming and showing the whole drawing; `id` gives the buttons' ids on the page. */
-export function viewTools(board: Zoomed, lang: string, id = plainId): TemplateResult {
+export function viewTools(
+  board: Zoomed,
+  lang: string,
+  id = (name: string) => name,
+): TemplateResult {
   const command = (name: string, icon: IconName, key: string, run: () => void) =>
     commandButton({ id: id(name), icon, label: labText(lang, key), run });
   return toolGroup("view", [

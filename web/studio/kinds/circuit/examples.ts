@@ -37,8 +37,7 @@ export const examples = withBuilder(form => {
 /** The new example is the one that is shown. */
 function addExample(form: FormContext, design: CircuitDesign): void {
   const { examples } = form.draft;
-  const ids = examples.map(({ id }) => id);
-  examples.push({ id: firstFreeId("ex", ids), title: {}, design: structuredClone(design) });
+  examples.push({ id: firstFreeId("ex", examples), title: {}, design: structuredClone(design) });
   form.exampleIndex = examples.length - 1;
 }
 

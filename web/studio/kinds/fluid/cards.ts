@@ -5,8 +5,9 @@ import type {
   FluidPipe,
   FluidTank,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
+import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, checkRow, editsOf, freeItemId, takeOut } from "../profileCards.ts";
+import { byId, Cards, checkRow, editsOf, takeOut } from "../profileCards.ts";
 
 type PipeCards = Cards<FluidDesign>;
 
@@ -36,7 +37,7 @@ function nodeCard(cards: PipeCards, node: FluidNode): TemplateResult {
   const { nodes, pipes, tanks = [], outlets = [] } = cards.design;
   const standsHere = (thing: { node: string }) => thing.node === id;
   const [tank, outlet] = [tanks.find(standsHere), outlets.find(standsHere)];
-  const free = (prefix: string) => freeItemId(prefix, nodes, pipes, tanks, outlets);
+  const free = (prefix: string) => firstFreeId(prefix, nodes, pipes, tanks, outlets);
   const isBare = !tank && !outlet && !pipes.some(({ a, b }) => a === id || b === id);
   return cards.card(
     html`${cards.numbers(node, copy => copy.nodes.find(byId(id)), [

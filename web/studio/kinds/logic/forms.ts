@@ -6,7 +6,7 @@ import { labText } from "../../../i18n/labTexts.ts";
 import { directionArrow } from "../../../i18n/languageTags.ts";
 import { adjustables } from "../../form/adjustables.ts";
 import { builderCatalog, conditions } from "../../form/conditions.ts";
-import { at, type FormContext } from "../../form/context.ts";
+import { at, type FormContext, withLesson } from "../../form/context.ts";
 import { counts } from "../../form/counts.ts";
 import {
   addButton,
@@ -22,7 +22,7 @@ import { eachOf } from "../../form/lists.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
-import type { BilingualText } from "../../model/bilingual.ts";
+import { type BilingualText, capital } from "../../model/bilingual.ts";
 import {
   logicBuilderTask,
   logicIoOnlyDesign,
@@ -56,19 +56,13 @@ import { challenges, furtherSettings, learnersBuilder, startChoice } from "../bu
 import type { KindForms } from "../index.ts";
 import { trials } from "./trials.ts";
 
-const withLesson =
-  (draw: (form: FormContext, lesson: LogicLesson) => unknown) => (form: FormContext) =>
-    form.draft.logic ? draw(form, form.draft.logic) : nothing;
-
 export const forms: KindForms = {
-  design: withLesson(design),
-  experiment: withLesson(experiment),
-  editor: withLesson((form, lesson) =>
+  design: withLesson("logic", design),
+  experiment: withLesson("logic", experiment),
+  editor: withLesson("logic", (form, lesson) =>
     learnersBuilder(form, lesson.builder, words(form), () => learnersCircuit(form, lesson)),
   ),
 };
-
-const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 const words = (form: FormContext) => (key: string) => form.text(`${key}_l`);
 

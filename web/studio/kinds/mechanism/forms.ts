@@ -8,7 +8,7 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { adjustables } from "../../form/adjustables.ts";
 import { builderCatalog, conditions } from "../../form/conditions.ts";
-import { at, type FormContext } from "../../form/context.ts";
+import { at, type FormContext, withLesson } from "../../form/context.ts";
 import { counts } from "../../form/counts.ts";
 import { button, field, howto, numbers } from "../../form/fields.ts";
 import { measuredExperiment } from "../../form/measures.ts";
@@ -33,14 +33,10 @@ import { MechanismPanel } from "../../panels/mechanismPanel.ts";
 import { challenges, furtherSettings, learnersBuilder, startChoice } from "../builderForms.ts";
 import type { KindForms } from "../index.ts";
 
-const withLesson =
-  (draw: (form: FormContext, lesson: MechanismLesson) => unknown) => (form: FormContext) =>
-    form.draft.kin ? draw(form, form.draft.kin) : nothing;
-
 export const forms: KindForms = {
-  design: withLesson(design),
-  experiment: withLesson(experiment),
-  editor: withLesson((form, { builder }) =>
+  design: withLesson("kin", design),
+  experiment: withLesson("kin", experiment),
+  editor: withLesson("kin", (form, { builder }) =>
     learnersBuilder(form, builder, words(form), () => learnersMechanism(form)),
   ),
 };

@@ -12,16 +12,9 @@ import {
 } from "../../../tools/design/optics/opticsEditModel.ts";
 import type { IconDrawing } from "../../../tools/widgets/icons.ts";
 import { opticalMaterials } from "../../model/design/optics.ts";
+import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import {
-  byId,
-  type CardField,
-  Cards,
-  editsOf,
-  freeItemId,
-  takeOut,
-  tidy,
-} from "../profileCards.ts";
+import { byId, type CardField, Cards, editsOf, takeOut, tidy } from "../profileCards.ts";
 
 type BenchCards = Cards<OpticsDesign>;
 
@@ -51,7 +44,7 @@ function tools(cards: BenchCards) {
   ) => {
     const list = opticsLists[kind];
     if ((design[list]?.length ?? 0) >= opticsLimits[list]) return nothing;
-    const id = freeItemId(idPrefix, ...ids);
+    const id = firstFreeId(idPrefix, ...ids);
     return cards.tool(key, icons[kind], { kind, id }, copy => {
       const thing = { id, nameKey: `${namePrefix}.${id}`, ...place };
       // each kind's fields are those of its list
@@ -159,15 +152,21 @@ const lightChoice = (cards: BenchCards, { id, type }: OpticsSource) =>
     ),
   );
 
+export const materialRows = (
+  words: { text(key: string): string },
+  { materials = [] }: Readonly<OpticsDesign>,
+) =>
+  materials.map(({ id }) => ({
+    value: id,
+    text: opticalMaterials.has(id) ? words.text(`omat_${id}`) : id,
+  }));
+
 const materialChoice = (cards: BenchCards, { id, material }: OpticsMedium) =>
   cards.choice(
     "k_material",
     "material",
     material,
-    (cards.design.materials ?? []).map(({ id }) => ({
-      value: id,
-      text: opticalMaterials.has(id) ? cards.text(`omat_${id}`) : id,
-    })),
+    materialRows(cards, cards.design),
     editsOf((copy: OpticsDesign) => copy.media?.find(byId(id)))((medium, chosen: string) => {
       medium.material = chosen;
     }),

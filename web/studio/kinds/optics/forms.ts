@@ -14,7 +14,7 @@ import {
 } from "../../model/design/optics.ts";
 import { commitDesign } from "../designForms.ts";
 import { materialChecks, profileForms } from "../profileForms.ts";
-import { author } from "./cards.ts";
+import { author, materialRows } from "./cards.ts";
 
 export const forms = profileForms<OpticsDesign>({
   letters: "op",
@@ -35,16 +35,12 @@ export const forms = profileForms<OpticsDesign>({
     const things = kinds.flatMap(kind =>
       (start[opticsLists[kind]] ?? []).map(({ id }) => ({ value: id, text: nameOf(kind, id) })),
     );
-    const materials = (start.materials ?? []).map(({ id }) => ({
-      value: id,
-      text: opticalMaterials.has(id) ? form.text(`omat_${id}`) : id,
-    }));
     return html`${
       editor.allows("move", "rotate", "delete", "material", "focal")
         ? editor.list("fixed", things)
         : nothing
     }
-      ${editor.allows("material") ? editor.list("materials", materials) : nothing}
+      ${editor.allows("material") ? editor.list("materials", materialRows(form, start)) : nothing}
       ${editor.values(opticsOptionLists)}
       ${editor.allows("move", "add_mirror", "add_lens") ? editor.value("grid", "cm") : nothing}
       ${editor.allows("rotate") ? editor.value("angleStep", "deg") : nothing}`;

@@ -8,7 +8,6 @@ import { contentLanguage } from "../../model/bilingual.ts";
 import { footprintLibrary } from "../../model/design/pcb.ts";
 import { givenName } from "../../model/design/profile.ts";
 import { firstFreeId } from "../../model/values.ts";
-import { cardNumber } from "../../panels/cards.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
 import { byId, Cards, editsOf } from "../profileCards.ts";
 import { removePart, setNet } from "./nets.ts";
@@ -119,8 +118,7 @@ class BoardTools {
   private place(x: number, y: number): void {
     const { desk, footprint } = this;
     const part = footprintLibrary.get(footprint)!;
-    const taken = desk.design.components.map(({ id }) => id);
-    const id = firstFreeId(part.prefix.toLowerCase(), taken);
+    const id = firstFreeId(part.prefix.toLowerCase(), desk.design.components);
     const toHalf = (value: number) => Math.round(value * 2) / 2;
     const place = { x: toHalf(x), y: toHalf(y), rotation: 0 } as const;
     const kept = desk.commit(copy => {
@@ -136,12 +134,7 @@ class BoardTools {
     const { desk, net } = this;
     const { nets } = desk.design;
     const wasThere = nets.find(byId(net))?.pads.includes(pad) ?? false;
-    const id = nets.some(byId(net))
-      ? net
-      : firstFreeId(
-          "net",
-          nets.map(one => one.id),
-        );
+    const id = nets.some(byId(net)) ? net : firstFreeId("net", nets);
     const kept = desk.commit(copy => setNet(copy, pad, wasThere ? undefined : id));
     if (!kept) return;
     this.chosenNet = id;
@@ -174,17 +167,10 @@ class BoardTools {
     return cards.card(
       html`<label class="dval"><span>${cards.text("b_label")}</span><input class="num"
           data-role="label" maxlength=${longestLabel} .value=${part.label ?? ""} @change=${label} /></label>
-        ${(["x", "y"] as const).map(axis =>
-          cardNumber(desk, {
-            label: axis,
-            value: part[axis],
-            unit: "mm",
-            role: axis,
-            set: editsOf(find)((one, value: number) => {
-              one[axis] = value;
-            }),
-          }),
-        )}
+        ${cards.numbers(part, find, [
+          { member: "x", key: "k_x", unit: "mm" },
+          { member: "y", key: "k_y", unit: "mm" },
+        ])}
         ${cards.choice(
           "b_turn",
           "rotation",

@@ -207,13 +207,12 @@ const unitInput = (
   });
 
 function addSignal(form: FormContext, { design }: DesignLesson, list: SignalList): void {
-  const program = programOf(design);
-  const { inputs = [], outputs, variables = [], states, monitors = [] } = program;
+  const { inputs, outputs, variables, states, monitors } = programOf(design);
   const sensors = design.kind === "robot" ? design.robot.sensors : [];
-  const taken = [inputs, outputs, variables, states, monitors, sensors].flatMap(things =>
-    things.map(({ id }) => id),
+  const id = firstFreeId(
+    prefixes[list],
+    ...[inputs, outputs, variables, states, monitors, sensors],
   );
-  const id = firstFreeId(prefixes[list], taken);
   const named = { id, nameKey: `sig.${id}` };
   commitProgram(form, copy => {
     if (list === "inputs") {

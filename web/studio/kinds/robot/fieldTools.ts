@@ -138,9 +138,8 @@ class FieldTools implements FieldHooks {
   }
 
   private freeId(prefix: string): string {
-    const { obstacles = [], lines = [], checkpoints = [] } = this.desk.design.field;
-    const taken = [...obstacles, ...lines, ...checkpoints].map(({ id }) => id);
-    return firstFreeId(prefix, taken);
+    const { obstacles, lines, checkpoints } = this.desk.design.field;
+    return firstFreeId(prefix, obstacles, lines, checkpoints);
   }
 
   readonly drag = {

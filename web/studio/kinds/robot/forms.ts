@@ -173,8 +173,7 @@ const addSensor = (
     label: form.text(key),
     run: () =>
       commitDesign<RobotDesign>(form, ({ robot, program }) => {
-        const taken = [...robot.sensors, ...(program.inputs ?? [])].map(({ id }) => id);
-        const id = firstFreeId(prefix, taken);
+        const id = firstFreeId(prefix, robot.sensors, program.inputs);
         robot.sensors.push({ id, nameKey: `part.${id}`, ...sensor });
       }),
   });

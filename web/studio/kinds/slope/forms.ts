@@ -1,6 +1,6 @@
 import { html } from "lit-html";
 import { cases } from "../../form/cases.ts";
-import { at, type FormContext } from "../../form/context.ts";
+import { at, type FormContext, withLesson } from "../../form/context.ts";
 import { checkbox, field } from "../../form/fields.ts";
 import { experimentTexts } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
@@ -9,8 +9,8 @@ import type { KindForms } from "../index.ts";
 import { setup } from "./setup.ts";
 
 export const forms: KindForms = {
-  setup: form => form.draft.mech && setup(form, form.draft.mech),
-  experiment: form => form.draft.mech && experiment(form, form.draft.mech),
+  setup: withLesson("mech", setup),
+  experiment: withLesson("mech", experiment),
 };
 
 /**

@@ -35,7 +35,6 @@ function nodeCard(cards: TrussCards, node: StructureNode) {
   const { loads, supports } = cards.design;
   const { desk } = cards;
   const load = loads.find(one => one.node === id) ?? { node: id, fx: 0, fy: 0 };
-  const at = (copy: StructureDesign) => copy.nodes.find(byId(id));
   /** A load that pulls nowhere is none. */
   const force = (member: "fx" | "fy", key: string) =>
     cardNumber(desk, {
@@ -54,17 +53,10 @@ function nodeCard(cards: TrussCards, node: StructureNode) {
       },
     });
   return cards.card(html`
-    ${(["x", "y"] as const).map(axis =>
-      cardNumber(desk, {
-        label: axis,
-        value: node[axis],
-        unit: "m",
-        role: axis,
-        set: editsOf(at)((one, value: number) => {
-          one[axis] = value;
-        }),
-      }),
-    )}
+    ${cards.numbers(node, copy => copy.nodes.find(byId(id)), [
+      { member: "x", key: "k_x", unit: "m" },
+      { member: "y", key: "k_y", unit: "m" },
+    ])}
     ${force("fx", "d_fx")}${force("fy", "d_fy")}
     ${cards.choice(
       "d_support",

@@ -9,17 +9,9 @@ import {
   thermalLimits,
 } from "../../../../core/src/engines/thermal/document.ts";
 import { thermalMaterials } from "../../model/design/thermal.ts";
+import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import {
-  byId,
-  Cards,
-  cardPart,
-  checkRow,
-  editsOf,
-  freeItemId,
-  takeOut,
-  tidy,
-} from "../profileCards.ts";
+import { byId, Cards, cardPart, checkRow, editsOf, takeOut, tidy } from "../profileCards.ts";
 
 type HeatCards = Cards<ThermalDesign>;
 
@@ -32,7 +24,7 @@ export function author(desk: AuthorDesk<ThermalDesign>): AuthorTools {
 }
 
 const free = ({ design }: HeatCards, prefix: string): string =>
-  freeItemId(prefix, design.bodies, design.links, design.heaters, design.sensors);
+  firstFreeId(prefix, design.bodies, design.links, design.heaters, design.sensors);
 
 function bodyTool(cards: HeatCards) {
   const { bodies, materials, ambient: air } = cards.design;
@@ -76,10 +68,13 @@ const surroundingsCard = (cards: HeatCards, air: { temperature: number }) =>
     ]),
   );
 
-const materialRows = ({ design, desk }: HeatCards) =>
-  design.materials.map(({ id }) => ({
+export const materialRows = (
+  words: { text(key: string): string },
+  { materials }: Readonly<ThermalDesign>,
+) =>
+  materials.map(({ id }) => ({
     value: id,
-    text: thermalMaterials.has(id) ? desk.text(`tmat_${id}`) : id,
+    text: thermalMaterials.has(id) ? words.text(`tmat_${id}`) : id,
   }));
 
 function bodyCard(cards: HeatCards, body: ThermalBody): TemplateResult {
@@ -100,7 +95,7 @@ function bodyCard(cards: HeatCards, body: ThermalBody): TemplateResult {
       "k_material",
       "material",
       material,
-      materialRows(cards),
+      materialRows(cards, cards.design),
       edit((body, value: string) => {
         body.material = value;
       }),
@@ -145,7 +140,7 @@ function linkCard(cards: HeatCards, link: ThermalLink): TemplateResult {
   const { id, film, layers = [] } = link;
   const find = (copy: ThermalDesign) => copy.links.find(byId(id));
   const edit = editsOf(find);
-  const materials = materialRows(cards);
+  const materials = materialRows(cards, cards.design);
   const [first] = materials;
   return cards.card(
     html`${cards.numbers(link, find, [{ member: "area", key: "k_area", unit: "m^2" }])}

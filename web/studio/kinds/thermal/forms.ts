@@ -13,7 +13,7 @@ import {
 } from "../../model/design/thermal.ts";
 import { commitDesign } from "../designForms.ts";
 import { materialChecks, profileForms } from "../profileForms.ts";
-import { author } from "./cards.ts";
+import { author, materialRows } from "./cards.ts";
 
 export const forms = profileForms<ThermalDesign>({
   letters: "th",
@@ -30,12 +30,8 @@ export const forms = profileForms<ThermalDesign>({
   options(editor) {
     const { start, form } = editor;
     const nameOf = editor.namer(draftThermalNamer);
-    const materials = start.materials.map(({ id }) => ({
-      value: id,
-      text: thermalMaterials.has(id) ? form.text(`tmat_${id}`) : id,
-    }));
     const changesLinks = ["delete", "area", "film", "layers", "thickness", "material"];
-    return html`${editor.allows("material", "layers", "link") ? editor.list("materials", materials) : nothing}
+    return html`${editor.allows("material", "layers", "link") ? editor.list("materials", materialRows(form, start)) : nothing}
       ${editor.values(thermalOptionLists)}
       ${
         editor.allows(...changesLinks)

@@ -1,4 +1,5 @@
 import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import { differsOutsideEditor } from "./editor.ts";
 import type { DesignLesson } from "./lesson.ts";
 
 /**
@@ -7,14 +8,11 @@ import type { DesignLesson } from "./lesson.ts";
  */
 export function shareFixedParts({ kind, design, editor }: DesignLesson): void {
   const changeable = Object.keys(designKindRules(kind).editing.patch);
-  const fixedOf = (one: DesignDocument) =>
-    Object.entries(one).filter(([name]) => !changeable.includes(name));
-  const updated = <Design extends DesignDocument>(one: Design): Design => {
+  const updated = (one: DesignDocument): DesignDocument => {
+    if (!differsOutsideEditor(design, one)) return one;
+    const fixed = Object.entries(design).filter(([name]) => !changeable.includes(name));
     const own = Object.entries(one).filter(([name]) => changeable.includes(name));
-    const next = Object.fromEntries([...fixedOf(design), ...own]);
-    return JSON.stringify(fixedOf(one)) === JSON.stringify(fixedOf(design))
-      ? one
-      : (structuredClone(next) as unknown as Design);
+    return structuredClone(Object.fromEntries([...fixed, ...own])) as unknown as DesignDocument;
   };
   if (editor.start) editor.start = updated(editor.start);
   for (const challenge of editor.challenges) challenge.solution = updated(challenge.solution);

@@ -13,6 +13,7 @@ import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts"
 import {
   type BilingualText,
   bilingual,
+  capital,
   inBoth,
   type LabelPair,
   type LessonLanguage,
@@ -107,7 +108,7 @@ export const joined = (name: LabelPair, word: LabelPair): LabelPair =>
   inBoth(language => `${name[language]}: ${word[language]}`);
 
 export const capitalised = (name: LabelPair): LabelPair =>
-  inBoth(language => name[language].charAt(0).toUpperCase() + name[language].slice(1));
+  inBoth(language => capital(name[language]));
 
 export const idName = (id: string): LabelPair => bilingual(id.toUpperCase(), id.toUpperCase());
 

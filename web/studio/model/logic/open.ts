@@ -5,7 +5,6 @@ import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
-  LogicPaletteItem,
   LogicPart,
   QuarterTurn,
 } from "../../../../core/src/lesson/builderTasks.ts";
@@ -17,7 +16,7 @@ import { openChallengeTexts } from "../builtLesson.ts";
 import type { StudioDraft, ValueOption } from "../draft.ts";
 import { conditionsFromExpression } from "../goals.ts";
 import { Bindings, type OpenedPack } from "../openedPack.ts";
-import { formPalette, settingsOf, unnamedPalette } from "./builder.ts";
+import { settingsOf, unnamedPalette } from "./builder.ts";
 import {
   type LogicBuilderSettings,
   type LogicLesson,
@@ -221,18 +220,7 @@ function openBuilder(
       hint: opened.texts(hintKey),
     }),
   );
-  const usually = formPalette({ ...circuit, builder: settings }).map(
-    ({ labelKey: _name, ...item }: LogicPaletteItem): LogicPaletteDraft => ({
-      ...item,
-      label: circuit.names[item.id] ?? {},
-      hint: {},
-    }),
-  );
-  return sameValue(offered, usually)
-    ? settings
-    : {
-        ...settings,
-        palette: offered,
-        usualPalette: unnamedPalette({ ...circuit, builder: settings }),
-      };
+  const usualPalette = unnamedPalette({ ...circuit, builder: settings });
+  const usually = usualPalette.map(item => ({ ...item, label: circuit.names[item.id] ?? {} }));
+  return sameValue(offered, usually) ? settings : { ...settings, palette: offered, usualPalette };
 }

@@ -19,6 +19,7 @@ import { labText } from "../../../i18n/labTexts.ts";
 import {
   type BilingualText,
   bilingual,
+  capital,
   contentLanguage,
   inBoth,
   type LabelPair,
@@ -106,7 +107,7 @@ export function unnamedPart({ parts }: LogicDesign, id: string, language: string
   const type = part && lessonPartType(part);
   if (!type) return id;
   const word = labText(language, `lt_${type}`);
-  return `${word.charAt(0).toUpperCase()}${word.slice(1)} ${id.replace(/^[a-z]+/, "")}`.trim();
+  return `${capital(word)} ${id.replace(/^[a-z]+/, "")}`.trim();
 }
 
 interface QuantitySpec {

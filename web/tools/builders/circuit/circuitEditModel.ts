@@ -172,18 +172,17 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
   }
 
   movePart(id: string, x: number, y: number): boolean {
-    return this.change(id, part => Object.assign(part, this.snap(x, y, part.rot)), true);
+    const move = (part: CircuitPart) => Object.assign(part, this.snap(x, y, part.rot));
+    return this.change(id, move, { keepExample: true });
   }
 
   /** Turns a part by a quarter. */
   rotate(id: string): boolean {
-    if (!this.part(id)) return false;
-    const turn = ({ parts }: CircuitDesign) => {
-      const part = parts.find(turned => turned.id === id)!;
+    const turn = (part: CircuitPart) => {
       part.rot = ((part.rot + 90) % 360) as QuarterTurn;
       Object.assign(part, this.snap(part.x, part.y, part.rot));
     };
-    return this.commitInDrag(turn, { keepExample: true });
+    return this.change(id, turn, { keepExample: true, inDrag: true });
   }
 
   setValue(id: string, value: number): boolean {
@@ -198,10 +197,10 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     });
   }
 
-  private change(id: string, edit: (part: CircuitPart) => void, keepExample = false): boolean {
+  private change(id: string, edit: (part: CircuitPart) => void, options?: CommitOptions): boolean {
     if (!this.part(id)) return false;
     const onCopy = ({ parts }: CircuitDesign) => edit(parts.find(part => part.id === id)!);
-    return this.commit(onCopy, { keepExample });
+    return this.commit(onCopy, options);
   }
 
   /** Removes the selected wire, or the selected part with its wires. */
@@ -260,24 +259,22 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     const { parts, wires } = this.design;
     const name = ({ part, port }: CircuitPortRef) => `${part}.${port}`;
     const links = wires.map(({ a, b }) => [name(a), name(b)] as const);
-    const ends = this.ports(part).map(({ port }) => circuitPortPosition(part, port));
-    const others = parts.filter(other => {
-      const places = this.ports(other).map(({ port }) => circuitPortPosition(other, port));
-      const covered = ends.every(([x, y]) =>
-        places.some(place => place[0] === x && place[1] === y),
-      );
-      return other.id !== id && !covered;
-    });
-    const found: [CircuitPortRef, CircuitPortRef][] = [];
-    for (const own of this.ports(part)) {
-      const [x, y] = circuitPortPosition(part, own.port);
-      const wired = reachable([name(own)], links);
-      const here = others.flatMap(other =>
-        this.ports(other).filter(({ port }) => {
-          const [otherX, otherY] = circuitPortPosition(other, port);
-          return otherX === x && otherY === y;
+    const meeting = parts
+      .filter(other => other.id !== id)
+      .map(other =>
+        this.ports(part).map(own => {
+          const [x, y] = circuitPortPosition(part, own.port);
+          return this.ports(other).filter(({ port }) => {
+            const [otherX, otherY] = circuitPortPosition(other, port);
+            return otherX === x && otherY === y;
+          });
         }),
-      );
+      )
+      .filter(ends => ends.some(ports => ports.length === 0));
+    const found: [CircuitPortRef, CircuitPortRef][] = [];
+    for (const [end, own] of this.ports(part).entries()) {
+      const wired = reachable([name(own)], links);
+      const here = meeting.flatMap(ends => ends[end] ?? []);
       if (here[0] && !here.some(port => wired.has(name(port)))) found.push([own, here[0]]);
     }
     return found;
@@ -293,10 +290,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     const made: string[] = [];
     for (const [a, b] of this.touching(id).slice(0, Math.max(0, free))) {
       const wire = { id: this.nextId("w"), a, b };
-      const add = ({ wires }: CircuitDesign) => wires.push(wire);
-      const options: CommitOptions = { group: id };
-      if (this.dragging) this.dragStep(add);
-      else if (!this.commit(add, options)) break;
+      if (!this.commit(({ wires }) => wires.push(wire), { group: id, inDrag: true })) break;
       made.push(wire.id);
     }
     if (made.length > 0) this.fromExample = null;

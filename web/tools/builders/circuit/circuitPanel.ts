@@ -42,9 +42,8 @@ export class CircuitPanel {
   render(state: CircuitPanelState): void {
     const { texts, model, places } = this;
     const { challenges = [], examples } = model.builder;
-    renderTasks([places.element("bChallenges"), places.element("bExamples")], {
+    renderTasks(places, {
       ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
-      id: places.id,
       ofPack: key => texts.ofPack(key),
     });
     this.card.show(model.selected, model.picks, () => this.selection());
@@ -52,11 +51,7 @@ export class CircuitPanel {
   }
 
   destroy(): void {
-    const cards = ["bChallenges", "bExamples", "bSelected", "bResults"];
-    clearCards(
-      cards.map(name => this.places.element(name)),
-      this.places.element("bSelectedCard"),
-    );
+    clearCards(this.places, ["bChallenges", "bExamples", "bSelected", "bResults"]);
   }
 
   private selection() {

@@ -234,14 +234,13 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   ): boolean {
     const type = this.typeOf(id);
     if (!type || !this.allowed(operation)) return false;
-    const commit = operation === "rotate" ? this.commitInDrag : this.commit;
-    return commit.call(
-      this,
+    const turns = operation === "rotate";
+    return this.commit(
       design => {
         const part = design.parts.find(candidate => candidate.id === id)!;
         edit(part, type, design);
       },
-      { keepExample: operation === "rotate" },
+      { keepExample: turns, inDrag: turns },
     );
   }
 

@@ -53,9 +53,9 @@ export class LogicPanel {
     if (!this.editor.editor) return;
     const { texts, editor, places } = this;
     const { tasks } = editor;
-    renderTasks([places.element("bChallenges"), places.element("bExamples")], {
+    renderTasks(places, {
       ...{ list: tasks.list, examples: editor.spec.examples, records: tasks.solved },
-      ...{ lang: texts.lang(), id: places.id },
+      lang: texts.lang(),
       ofPack: key => texts.ofPack(key),
       checks: {
         ids: ["lc_", "lcr_"],
@@ -71,10 +71,7 @@ export class LogicPanel {
   }
 
   destroy(): void {
-    clearCards(
-      cards.map(id => this.places.element(id)),
-      this.places.element("bSelectedCard"),
-    );
+    clearCards(this.places, cards);
   }
 
   // The selected thing

@@ -95,11 +95,9 @@ export class MechanismPanel {
   render(state: MechanismPanelState): void {
     const { texts, model, places } = this;
     const { challenges = [], examples } = model.task;
-    const list = places.element<HTMLSelectElement>("bExamples");
-    list.disabled = state.running;
-    renderTasks([places.element("bChallenges"), list], {
+    places.element<HTMLSelectElement>("bExamples").disabled = state.running;
+    renderTasks(places, {
       ...{ list: challenges, examples, records: state.challenges, lang: texts.language },
-      id: places.id,
       ofPack: key => texts.ofPack(key),
     });
     render(this.mechanism(state), places.element("bMech"));
@@ -109,11 +107,7 @@ export class MechanismPanel {
 
   destroy(): void {
     const { places } = this;
-    const cards = ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"];
-    clearCards(
-      cards.map(name => places.element(name)),
-      places.element("bSelectedCard"),
-    );
+    clearCards(places, ["bChallenges", "bExamples", "bMech", "bSelected", "bResults"]);
     places.element<HTMLSelectElement>("bExamples").disabled = false;
   }
 

@@ -1,6 +1,5 @@
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
-import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { controlColours, controlScene } from "./scene.ts";
 import { controlEngineError } from "./texts.ts";
@@ -12,12 +11,6 @@ export const controlOnStage: DesignKindOnStage = {
   shows: "state",
   colours: (design: ControlDesign, state: ControlReport) => controlColours(design, state),
   editorCharts: true,
-  refusal: (
-    _pack: LessonPack,
-    _design: ControlDesign,
-    code: string,
-    message: string,
-    lang: string,
-  ) => controlEngineError(code, message, lang),
+  refusal: (_pack, _design, code, message, lang) => controlEngineError(code, message, lang),
   panel: () => import("./panel.ts"),
 };

@@ -70,8 +70,6 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   private textSize = 13; // px
   /** The largest diameter of the design, the lesson and the offered values. */
   private widest = 1;
-  /** The height in pixels that buttons cover at the bottom. */
-  private covered = 0;
   private readonly scaleId: string;
   /** The design to which the view was fitted last. */
   private framed: object | undefined;

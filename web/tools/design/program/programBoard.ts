@@ -51,8 +51,6 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private whole = false;
   /** The active state at the last report. */
   private shownActive: string | null = null;
-  /** The pixels at the lower edge that buttons cover. */
-  private covered = 0;
 
   constructor(container: HTMLElement, ed: ProgramEditModel, texts: ProgramTexts, idPrefix: string) {
     const options = {
@@ -279,8 +277,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
         ] as const;
       }),
     );
-    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h - this.px(this.covered) };
-    const places = labelPlaces(this.ways, boxes, this.states.values(), this.px(4), frame);
+    const places = labelPlaces(this.ways, boxes, this.states.values(), this.px(4), this.seen);
     const fired = this.run?.history.at(-1)?.transition;
     const classes = (id: string) =>
       [id === fired && "fired", ed.isSelected("transition", id) && "selected"]

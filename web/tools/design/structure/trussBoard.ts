@@ -72,8 +72,6 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   /** The board is too low for texts above and below the arrows. */
   private low = false;
   private narrow = false;
-  /** The pixels at the lower edge that buttons cover. */
-  private covered = 0;
   /** The curves of the buckled bars, by bar id. */
   private bows: ReadonlyMap<string, Bow> = new Map();
 
@@ -337,7 +335,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const width = this.thickness(area) * (failed ? 1.4 : 1);
     // a buckled bar is drawn as a curve, a torn one dashed
     const bow = this.bows.get(id);
-    const [x, y] = bow?.middle ?? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const [x, y] = bow?.middle ?? halfWay(a, b);
     const path = `M${a.join(" ")}${bow ? `Q${bow.turn.join(" ")} ` : "L"}${b.join(" ")}`;
     const torn = failed && !bow ? `${this.px(9)} ${this.px(5)}` : nothing;
     const cls = ["bar", solved && forceClass(solved.force), failed && "failed"].filter(Boolean);
@@ -389,8 +387,8 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     const broken = members.flatMap(({ id, a, b }) => {
       const [from, to] = [at.get(a), at.get(b)];
       if (!from || !to || (entryOf(state.members, id)?.utilization ?? 0) <= 1) return [];
-      const middle = bows.get(id)?.middle ?? [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
-      return [boxAround(middle as Point, this.px(breakSize), this.px(breakSize))];
+      const middle = bows.get(id)?.middle ?? halfWay(from, to);
+      return [boxAround(middle, this.px(breakSize), this.px(breakSize))];
     });
     const room = new LabelRoom(seen, this.trussBoxes(at), [...taken, ...broken]);
     return members.map(({ id, a: from, b: to, area }) => {
@@ -451,12 +449,6 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         ? svg`<line class="deformed" x1=${p[0]} y1=${p[1]} x2=${q[0]} y2=${q[1]} />`
         : nothing;
     });
-  }
-
-  /** The visible part of the board, without what buttons cover. */
-  private get seen(): Box {
-    const { x: x0, y: y0, w, h } = this.vb;
-    return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
   }
 
   /**
@@ -730,6 +722,8 @@ function boundsOf({
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
+const halfWay = (a: Point, b: Point): Point => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+
 /** How a bar has bent: the control point of its curve, and the middle of the curve. */
 interface Bow {
   turn: Point;
@@ -751,7 +745,7 @@ function bowsOf(
     const [a, b] = [at.get(member?.a ?? ""), at.get(member?.b ?? "")];
     if (code !== "buckling" || !a || !b) continue;
     const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
-    const [x, y] = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const [x, y] = halfWay(a, b);
     const outward = (y - centreY) * dx - (x - centreX) * dy;
     // a bar through the middle of the truss bends to the right or upwards
     const throughMiddle = Math.abs(outward) < 1e-6 * (dx * dx + dy * dy);
@@ -771,7 +765,7 @@ function bowsOf(
  */
 function alongBar(a: Point | undefined, b: Point | undefined, size: number, turn?: Point): Box[] {
   if (!a || !b) return [];
-  const [midX, midY] = turn ?? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+  const [midX, midY] = turn ?? halfWay(a, b);
   const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
   const count = Math.min(Math.max(Math.ceil(length / (2 * size)), 5), 60);
   return Array.from({ length: count }, (_, i) => {

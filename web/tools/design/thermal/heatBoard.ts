@@ -54,8 +54,6 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   private framed: Box | undefined;
   /** The thermometer that is being dragged, and where its tip is. */
   private carried: { id: string; tip: Point } | null = null;
-  /** The height in pixels that buttons cover at the bottom. */
-  private covered = 0;
   private readonly scaleId: string;
 
   constructor(container: HTMLElement, ed: ThermalEditModel, words: HeatWords, idPrefix: string) {
@@ -422,7 +420,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
    * above it.
    */
   private drawScale(things: readonly Box[]) {
-    const { vb, outcome, words } = this;
+    const { outcome, words } = this;
     if (!outcome) return undefined;
     const { room } = this.layout;
     const { x0, y0, x1, y1 } = room;
@@ -443,18 +441,12 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
         return boxAround([(x + fromX) / 2, (y + fromY) / 2], rx + this.px(8), ry + this.px(8));
       }),
     );
-    const visible = {
-      x0: vb.x,
-      y0: vb.y,
-      x1: vb.x + vb.w,
-      y1: vb.y + vb.h - this.px(this.covered),
-    };
     return drawScaleBar({
       id: this.scaleId,
       scale: outcome.scale,
       format: temperatureScaleFormat,
       lang: words.lang,
-      areas: [visible, room],
+      areas: [this.seen, room],
       things: [...things, ...air, ...lines],
       px: this.px(1),
     });
