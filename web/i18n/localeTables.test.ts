@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
+import { sourceRevision } from "./lessonTranslation.ts";
 import {
   type InterfaceLocale,
   pseudoLocalize,
@@ -30,6 +31,9 @@ test("every shipped table is sound and keeps the order of the English one", () =
     expect(validateInterfaceLocale(table, source), path).toEqual([]);
     const order = Object.keys(source.strings).filter(key => Object.hasOwn(table.strings, key));
     expect(Object.keys(table.strings), path).toEqual(order);
+    if (table === source) continue;
+    const originals = new Map(Object.entries(source.strings));
+    expect(table.source?.revision, path).toBe(sourceRevision(originals, order));
   }
 });
 
