@@ -4,14 +4,19 @@ import { fileURLToPath } from "node:url";
 import { describe, expect, it } from "vitest";
 import { circuitLabPack, compileCircuitDesign } from "../builders/circuit/compile.ts";
 import { circuitBuilderMetrics } from "../builders/circuit/readings.ts";
+import { runLogicChallenge } from "../builders/logic/challenge.ts";
+import { compileLogicDesign } from "../builders/logic/compile.ts";
+import { logicOffer, logicPaletteTypes } from "../builders/logic/offer.ts";
 import type { ProgramDesign } from "../engines/automation/document.ts";
 import { createEngineRegistry } from "../engines/index.ts";
+import type { OpticsDesign } from "../engines/optics/document.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
   CircuitPart,
   CircuitPortRef,
+  LogicDesign,
 } from "../lesson/builderTasks.ts";
 import type { LessonPack } from "../lesson/pack.ts";
 import { loadPack } from "../packs/loadPack.ts";
@@ -91,7 +96,7 @@ describe("a challenge isn't solved by", () => {
     return { id, type: "switch", x: 11, y: 1.5, rot: 0, closed };
   };
 
-  it.each<[string, string, CircuitPart[], string[]]>([
+  it.each<[string, string, CircuitPart[], string[], solved?: string[]]>([
     [
       "two batteries that hang on one wire",
       "circuits-torch",
@@ -110,12 +115,19 @@ describe("a challenge isn't solved by", () => {
       [lamp("r3", 3), lamp("r4", 7), contact("s2", false)],
       ["b1.p r1.a", "r1.b r2.a", "r2.b r3.a", "r3.b r4.a", "r4.b b1.n", "r1.a s1.a", "r2.a s2.a"],
     ],
-  ])("%s", (_, name, added, wires) => {
+    [
+      "a loop that goes on beside the open switch",
+      "circuit-basics",
+      [contact("s1", false)],
+      ["bat1.p r1.a", "r1.b bat1.n", "bat1.p s1.a", "s1.b bat1.n"],
+      ["loop"],
+    ],
+  ])("%s", (_, name, added, wires, solved = []) => {
     const pack = packOf(name);
     const task = pack.lesson?.builder;
     const design = wired(pack, added, ...wires);
     expect(task && compileCircuitDesign(design, task)).toMatchObject({ ok: true });
-    expect(task && solvedChallenges(pack, task, design)).toEqual([]);
+    expect(task && solvedChallenges(pack, task, design)).toEqual(solved);
   });
 
   const solvedDesigns = (name: string, change: (design: never) => void) => {
@@ -146,6 +158,125 @@ describe("a challenge isn't solved by", () => {
       design.transitions = design.transitions.filter(({ id }) => id !== "close");
     };
     expect(solvedDesigns("automation-door", jam)).toEqual([]);
+  });
+
+  /** States are written "lamp lamp", with the lamps that they switch on; each leads to the next. */
+  const program =
+    (begin: string, steps: readonly (readonly [lit: string, condition: object])[]) =>
+    (design: ProgramDesign) => {
+      const first = design.states.find(({ id }) => id === begin)!;
+      const added = steps.map(([lit], i) => {
+        const entry = lit.split(" ").map(set => {
+          const [output = "", to = "1"] = set.split("=");
+          return { set: output, to: Number(to) };
+        });
+        return { id: `n${i}`, label: "NEW", x: 5, y: 5 * i, entry };
+      });
+      const ids = [begin, ...added.map(({ id }) => id), begin];
+      design.states = [first, ...added];
+      design.transitions = ids.slice(1).map((to, i) => {
+        const when = i === 0 ? { input: "button" } : steps[i - 1]![1];
+        return { id: `t${i}`, from: ids[i]!, to, when } as ProgramDesign["transitions"][number];
+      });
+    };
+
+  it.each<[string, string, (design: never) => void]>([
+    [
+      "a traffic light that lets cars and people go",
+      "automation-traffic-light",
+      program("cars", [["red walk", { after: 8 }]]),
+    ],
+    [
+      "yellow beside green",
+      "automation-traffic-light",
+      program("cars", [
+        ["yellow", { after: 3 }],
+        ["red yellow=0 green=0", { after: 8 }],
+      ]),
+    ],
+    [
+      "yellow after red",
+      "automation-traffic-light",
+      program("cars", [
+        ["green", { after: 2 }],
+        ["red green=0", { after: 8 }],
+        ["yellow red=0", { after: 3 }],
+      ]),
+    ],
+    [
+      "a lens that most rays pass by",
+      "optics-phone-camera",
+      ({ lenses }: OpticsDesign) => {
+        for (const lens of lenses ?? []) {
+          if (lens.id === "lens_flower") Object.assign(lens, { x: 50, y: 14 });
+        }
+      },
+    ],
+    [
+      "a lock that opens by itself",
+      "automation-lock",
+      (design: ProgramDesign) => {
+        const way = design.transitions.find(({ to }) => to === "open")!;
+        way.when = { after: 8 };
+      },
+    ],
+  ])("%s", (_, name, change) => {
+    expect(solvedDesigns(name, change)).toEqual([]);
+  });
+
+  it.each<[string, string, string[], string[]]>([
+    [
+      "a quiz in which a late press wins too",
+      "logic-quiz",
+      ["ma memory", "mb memory", "na not", "nb not"],
+      [
+        ...["anna.y ma.clk", "ben.y mb.clk", "ben.y na.a", "anna.y nb.a"],
+        ...["na.y ma.d", "nb.y mb.d", "ma.q lampa.a", "mb.q lampb.a"],
+      ],
+    ],
+    [
+      "an alarm that sounds with the key off",
+      "smart-alarm",
+      ["m memory", "c clock", "both and", "any or"],
+      [
+        ...["c.y m.clk", "m.q both.a", "key.y both.b", "door.y any.a", "both.y any.b"],
+        ...["any.y m.d", "m.q siren.a"],
+      ],
+    ],
+  ])("%s", (_, name, added, wires) => {
+    const pack = packOf(name);
+    const task = pack.lesson!.logicBuilder!;
+    const features = Object.values(logicPaletteTypes).map(({ feature }) => feature);
+    const offer = logicOffer(task, features);
+    const ends = (text: string) => {
+      const [part = "", port = ""] = text.split(".");
+      return { part, port };
+    };
+    const design = {
+      ...task.initial,
+      parts: [
+        ...task.initial.parts,
+        ...added.map((part, i) => {
+          const [id = "", item = ""] = part.split(" ");
+          const settings = { ...(item === "clock" && { period: 0.1 }) };
+          const inputs = item === "and" || item === "or" ? { inputs: 2 } : {};
+          return { id, item, x: 8 + 4 * (i % 2), y: 3 + 2.5 * i, rot: 0, ...settings, ...inputs };
+        }),
+      ],
+      wires: wires.map((wire, i) => {
+        const [from, to] = wire.split(" ").map(ends);
+        return { id: `w${i}`, from, to };
+      }),
+    } as LogicDesign;
+    const compiled = compileLogicDesign(design, task, offer);
+    expect(compiled.issues.filter(({ severity }) => severity === "error")).toEqual([]);
+    const solved = task.challenges
+      ?.filter(
+        challenge =>
+          runLogicChallenge({ pack, registry }, design, compiled, offer, challenge).solved,
+      )
+      .map(({ id }) => id);
+    expect(solved).toEqual([]);
   });
 });
 
