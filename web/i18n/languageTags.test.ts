@@ -9,6 +9,7 @@ import {
   matchPreferredLanguage,
   pickLocalized,
   placeholderNames,
+  readableTexts,
   scriptAwareParents,
   textDirection,
 } from "./languageTags.ts";
@@ -42,11 +43,26 @@ test("a tag takes texts from its parents, but not from another script", () => {
   expect(languageInfo("fr")).toBeUndefined();
 });
 
+test("quantities keep their order in a text that runs from right to left", () => {
+  const cases: [string, string][] = [
+    ["البيت {old} °C، في الخارج −10 °C.", "البيت <{old} °C>، في الخارج <−10 °C>."],
+    ["٢٠٠٠ W و 0,5 m/s", "<٢٠٠٠ W> و <0,5 m/s>"],
+    ["من 3 إلى -5", "من 3 إلى <-5>"],
+    ["3 LED و R1", "3 LED و R1"],
+  ];
+  for (const [text, marked] of cases) {
+    const shown = readableTexts("ar", new Map([["a", text]]));
+    expect(shown.get("a")?.replace(/\u200e(.*?)\u200e/g, "<$1>")).toBe(marked);
+    expect(readableTexts("ar", shown)).toEqual(shown);
+    expect(readableTexts("sw", new Map([["a", text]])).get("a")).toBe(text);
+  }
+});
+
 test("reading direction comes from the listed language, else from the script", () => {
-  for (const tag of ["ar-EG", "ar-XB", "ar-Latn", "fa-Arab", "dv-Thaa-MV"]) {
+  for (const tag of ["ar-EG", "ar-XB", "ar-Latn", "fa-Arab", "dv-Thaa-MV", "fa", "ur", "he"]) {
     expect(textDirection(tag), tag).toBe("rtl");
   }
-  for (const tag of ["ha-Arab", "fa", "zgh", "en-419"]) expect(textDirection(tag), tag).toBe("ltr");
+  for (const tag of ["ha-Arab", "fr", "zgh", "en-419"]) expect(textDirection(tag), tag).toBe("ltr");
   expect(directionArrow("ar")).toBe("←");
   expect(directionArrow("ar", true)).toBe("→");
   expect(joinPath("en", ["A", "B"])).toBe("A → B");

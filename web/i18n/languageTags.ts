@@ -151,12 +151,16 @@ const directions = new Map<string, Direction>();
 export function textDirection(text: string): Direction {
   const known = directions.get(text);
   if (known) return known;
-  const script = parseLanguageTag(text)?.script;
+  const tag = parseLanguageTag(text);
+  const script = tag && (tag.script ?? usualScript(text.trim().replaceAll("_", "-")));
   const byScript = script && rightToLeftScripts.has(script) ? "rtl" : "ltr";
   const direction = languageInfo(text)?.dir ?? byScript;
   directions.set(text, direction);
   return direction;
 }
+
+/** The script in which most of a language's readers read it, such as Arab for Persian. */
+const usualScript = (tag: string) => new Intl.Locale(tag).maximize().script;
 
 export function isRightToLeft(text: string): boolean {
   return textDirection(text) === "rtl";
@@ -222,6 +226,27 @@ export function joinPath(tag: string, labels: readonly string[]): string {
 /** Isolated texts give the row no direction, so a mark in front does; without it the row runs from left to right. */
 function inReadingOrder(texts: readonly string[], separator: string): string {
   return texts.length > 1 ? `\u200f${texts.map(isolateDirection).join(separator)}` : texts.join("");
+}
+
+const unit = "(?:[kMmµnuhcd]?(?:Ω|V|A|W|F|Hz|N|J|Pa|g|m|s|L|l|h|K|bar|min)|°[CF]?|%|rpm)[²³]?";
+/** A number or placeholder with its sign and unit, or a number with a sign alone. */
+const quantity = new RegExp(
+  `\\u200e*([-−+±]?(?:\\p{Nd}(?:[.,\\u00a0\\u202f]?\\p{Nd})*|\\{\\w+\\})[ \\u00a0\\u202f]?${unit}(?:[/·]${unit})*(?![A-Za-z])` +
+    "|(?<![\\p{L}\\p{Nd}}])[-−+±](?:\\p{Nd}(?:[.,]?\\p{Nd})*|\\{\\w+\\}))\\u200e*",
+  "gu",
+);
+
+/**
+ * A lesson's texts as a page shows them. In a language that runs from right to left, invisible marks
+ * keep sign, number and unit in their order, or the page would say "C° 7.3" and "10−".
+ */
+export function readableTexts(
+  tag: string,
+  texts: ReadonlyMap<string, string>,
+): Map<string, string> {
+  if (!isRightToLeft(tag)) return new Map(texts);
+  const marked = (text: string) => text.replace(quantity, "\u200e$1\u200e");
+  return new Map([...texts].map(([key, text]) => [key, marked(text)]));
 }
 
 /** An arrow that points forward in the reading direction, or backward when flipped. */

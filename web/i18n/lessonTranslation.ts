@@ -6,7 +6,7 @@ import {
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { platform } from "../../core/src/protocol/platform.ts";
-import { placeholderNames } from "./languageTags.ts";
+import { placeholderNames, readableTexts } from "./languageTags.ts";
 import { hasControlCharacters, hasMarkup } from "./localeTables.ts";
 
 export const LESSON_TRANSLATION_FORMAT = "vornalis.lesson-translation";
@@ -237,7 +237,7 @@ function* packProblems(
 
 /** A number with its unit, as in "5 V" or "{force} kN"; captures the unit. */
 const unitMention =
-  /[\d}]\s?((?:[kMmµun]?(?:Ω|V|A|W|F|Hz|N|J|Pa|g|m|s)(?:\/s²|\/s\^2|\/s|²|³)?|°|%|rpm|deg|mm|cm|km|kg)(?![A-Za-z]))/g;
+  /[\p{Nd}}]\s?((?:[kMmµun]?(?:Ω|V|A|W|F|Hz|N|J|Pa|g|m|s)(?:\/s²|\/s\^2|\/s|²|³)?|°|%|rpm|deg|mm|cm|km|kg)(?![A-Za-z]))/gu;
 /** The name of a part on a drawing, as in R1 or LED2. */
 const partName = /\b([A-Z]{1,3}\d{1,3})\b/g;
 
@@ -262,12 +262,17 @@ function lost(pattern: RegExp, original: string, text: string): Set<string> {
   return new Set([...mentions(original)].filter(mention => !kept.has(mention)));
 }
 
-/** Returns a hash of the texts under these keys, which changes when one of them does. */
+/**
+ * Returns a hash of the texts under these keys, which changes when one of them does. The marks that
+ * keep quantities in order don't count, as an open lesson has more of them than its file.
+ */
 export function sourceRevision(texts: ReadonlyMap<string, string>, keys: Iterable<string>): string {
   const lines = [...new Set(keys)]
     .filter(key => texts.has(key))
     .sort()
-    .map(key => `${JSON.stringify(key)}:${JSON.stringify(texts.get(key))}`);
+    .map(
+      key => `${JSON.stringify(key)}:${JSON.stringify(texts.get(key)?.replaceAll("\u200e", ""))}`,
+    );
   return platform()
     .sha256Hex(`{${lines.join(",")}}`)
     .slice(0, 16);
@@ -277,7 +282,7 @@ export function sourceRevision(texts: ReadonlyMap<string, string>, keys: Iterabl
 export function applyLessonTranslation(pack: LessonPack, translation: LessonTranslation): void {
   const { locale, strings } = translation;
   if (!pack.manifest.locales.includes(locale)) pack.manifest.locales.push(locale);
-  pack.locales.set(locale, new Map(Object.entries(strings)));
+  pack.locales.set(locale, readableTexts(locale, new Map(Object.entries(strings))));
 }
 
 /** Removes an added language from the lesson. Its own languages stay. */

@@ -2,7 +2,7 @@ import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { autonymOf } from "../i18n/languageTags.ts";
+import { autonymOf, readableTexts } from "../i18n/languageTags.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
 import type { ProjectRecord } from "../platform/index.ts";
 import { errorText } from "../tools/texts/refusals.ts";
@@ -88,6 +88,7 @@ export async function loadTranslations(
   pack: LessonPack,
   project?: ProjectRecord,
 ): Promise<LessonTranslation[]> {
+  for (const [tag, texts] of pack.locales) pack.locales.set(tag, readableTexts(tag, texts));
   if (app.preview) return [];
   const { id, version } = pack.manifest;
   const kept = await app.library.forPack(id, version).catch((): string[] => []);

@@ -222,14 +222,15 @@ export class TranslationWorkbench {
     await this.opening;
     const text = file.size <= maxFileBytes ? await file.text() : "";
     if (!latest()) return;
-    const subject = this.subjectFor(this.what());
-    if (!subject) return this.say("tw_needLesson", {}, true);
-    const resumed = parseResumeFile(subject, text);
+    const chosen = this.subjectFor(this.what());
+    if (!chosen) return this.say("tw_needLesson", {}, true);
+    const resumed = parseResumeFile(chosen, text);
     if (typeof resumed === "string") {
       this.say("tw_badFile", { why: this.text(`tw_bad_${resumed}`) }, true);
       return;
     }
-    const { work, dropped } = resumed;
+    const { subject, work, dropped } = resumed;
+    if (subject.kind === "lesson") byId<HTMLSelectElement>("wSource").value = subject.sourceLocale;
     const key = workDraftKey(subject, work.target);
     const lost = textsToLose(subject, this.drafts.read(key), work);
     if (lost > 0 && !confirm(this.text("tw_replaceDraft", { n: lost }))) return;

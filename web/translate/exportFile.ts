@@ -5,7 +5,7 @@ import {
   type LessonTranslation,
   sourceRevision,
 } from "../i18n/lessonTranslation.ts";
-import { type InterfaceLocale, validateInterfaceLocale } from "../i18n/localeTables.ts";
+import { type InterfaceLocale, tableText, validateInterfaceLocale } from "../i18n/localeTables.ts";
 import { sha256Hex } from "../platform/index.ts";
 import {
   checkedText,
@@ -15,6 +15,8 @@ import {
   workStatus,
 } from "./problems.ts";
 import {
+  type InterfaceSubject,
+  interfaceTexts,
   subjectKeys,
   subjectSourceLanguage,
   subjectSourceTexts,
@@ -71,12 +73,14 @@ export function buildExportFile(
   };
   if (subject.kind === "interface") {
     const { language } = subject.source;
+    const kept = keptInSource(subject, target, strings);
     const table: InterfaceLocale = {
       language: target,
       namespace: subject.namespace,
       status,
       source: { language, revision: interfaceRevision(source, strings.keys()) },
       ...common,
+      ...(kept.length > 0 && { keptInSource: kept }),
     };
     const findings = validateInterfaceLocale(table, subject.source);
     return {
@@ -103,6 +107,16 @@ export function buildExportFile(
       .filter(({ level }) => level === "error")
       .map(({ code, key }) => findingText(code, key)),
   };
+}
+
+/** The texts that the page's own table of this language leaves in the source language on purpose. */
+function keptInSource(
+  { namespace, source }: InterfaceSubject,
+  target: string,
+  strings: ReadonlyMap<string, string>,
+): string[] {
+  const { keptInSource = [] } = interfaceTexts[namespace].catalog(target) ?? {};
+  return keptInSource.filter(key => strings.get(key) === tableText(source, key));
 }
 
 /** The translated texts in the order of the source, cleaned. */

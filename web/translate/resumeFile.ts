@@ -8,6 +8,8 @@ import { isPerson, isText, listOf, recordOf, type TranslationWork } from "./work
 export type ResumeRefusal = "not_json" | "not_translation" | "other_part" | "other_lesson";
 
 export interface ResumedWork {
+  /** The subject, with the source language that the file was translated from. */
+  subject: TranslationSubject;
   work: TranslationWork;
   /** Keys of texts that the source no longer has. */
   dropped: string[];
@@ -15,7 +17,7 @@ export interface ResumedWork {
 
 /** Reads a translation that was saved as a file earlier, here or by hand. */
 export function parseResumeFile(
-  subject: TranslationSubject,
+  chosen: TranslationSubject,
   text: string,
 ): ResumedWork | ResumeRefusal {
   let value: unknown;
@@ -26,6 +28,7 @@ export function parseResumeFile(
   }
   const file = recordOf(value);
   if (typeof file.strings !== "object" || file.strings === null) return "not_translation";
+  const subject = withSourceOf(chosen, file);
   const tag = languageOf(subject, file);
   if (tag === undefined) return subject.kind === "interface" ? "other_part" : "other_lesson";
   const target = canonicalLanguageTag(String(tag));
@@ -41,6 +44,7 @@ export function parseResumeFile(
   }
   const reviewers = peopleOf(file.reviewers);
   return {
+    subject,
     work: {
       target,
       translators: peopleOf(file.translators).map(({ name }) => name),
@@ -51,6 +55,15 @@ export function parseResumeFile(
     },
     dropped,
   };
+}
+
+function withSourceOf(
+  subject: TranslationSubject,
+  file: Readonly<Record<string, unknown>>,
+): TranslationSubject {
+  const { locale } = recordOf(file.source);
+  const known = subject.kind === "lesson" && isText(locale) && subject.pack.locales.has(locale);
+  return known ? { ...subject, sourceLocale: locale } : subject;
 }
 
 /** The file's language, or undefined if it translates something else. */

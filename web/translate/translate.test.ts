@@ -114,7 +114,7 @@ test.each([
 
   const resumed = parseResumeFile(subject, `\ufeff${file.text}`);
   work.strings.delete("gone");
-  expect(resumed).toEqual({ work: { ...work, translators: ["Amina"] }, dropped: [] });
+  expect(resumed).toEqual({ subject, work: { ...work, translators: ["Amina"] }, dropped: [] });
   work.reviewed = false;
   expect(JSON.parse(buildExportFile(subject, work).text).reviewers).toEqual([]);
   expect(handoffFacts(subject, work, file)).toMatchObject({
@@ -147,6 +147,15 @@ test("a file says why it can't be handed over or continued", () => {
   });
 });
 
+test("a lesson's file goes on from the language that it was translated from", () => {
+  const lesson = lessonOf(source);
+  if (lesson.kind !== "lesson") throw new Error("not a lesson");
+  lesson.pack.locales.set("ru", new Map([["title", "Лампа"]]));
+  const russian = { ...lesson, sourceLocale: "ru" };
+  const { text } = buildExportFile(russian, workOf({ title: "Taa" }, ["Amina"]));
+  expect(parseResumeFile(lesson, text)).toMatchObject({ subject: { sourceLocale: "ru" } });
+});
+
 test("a work is stored by its subject, and what is damaged is left out", () => {
   const work = workOf(complete);
   expect(parseWork(workText(work))).toEqual(work);
@@ -159,5 +168,7 @@ test("a work is stored by its subject, and what is damaged is left out", () => {
     "vornalis.translation.lesson.vornalis.sample@1.0.0.en.sw",
   );
   expect(splitNameList(" Ann,, Bo ")).toEqual(["Ann", "Bo"]);
+  expect(splitNameList("أمينة، يوسف፣ አበበ")).toEqual(["أمينة", "يوسف", "አበበ"]);
+  expect(splitNameList("x".repeat(127))[0]).toHaveLength(100);
   expect(splitNameList("x,".repeat(25))).toHaveLength(20);
 });

@@ -25,9 +25,12 @@ export function setTranslation({ strings }: TranslationWork, key: string, text: 
 
 const mostNames = 20;
 
-/** Reads names that are separated by commas. */
+/** The most letters that a translation file may hold for one name. */
+const longestName = 100;
+
+/** Reads names that are separated by commas, as they are on the keyboards of any language. */
 export function splitNameList(text: string): string[] {
-  const names = text.split(",").map(name => name.trim());
+  const names = text.split(/[,،፣]/).map(name => name.trim().slice(0, longestName));
   return names.filter(name => name !== "").slice(0, mostNames);
 }
 

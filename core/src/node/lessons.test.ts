@@ -253,9 +253,9 @@ describe("a challenge isn't solved by", () => {
       return { part, port };
     };
     const design = {
-      ...task.initial,
+      version: 1,
       parts: [
-        ...task.initial.parts,
+        ...(task.initial?.parts ?? []),
         ...added.map((part, i) => {
           const [id = "", item = ""] = part.split(" ");
           const settings = { ...(item === "clock" && { period: 0.1 }) };
