@@ -35,8 +35,9 @@ test.each([
     "packs",
     "node",
   ],
-  ["web", "i18n", "platform", "page", "tools", "lab"],
-  ["web", "i18n", "platform", "page", "tools", "studio"],
+  // no page uses another, whichever of them comes first
+  ["web", "i18n", "platform", "page", "tools", "lab", "studio", "translate"],
+  ["web", "i18n", "platform", "page", "tools", "translate", "studio", "lab"],
 ])("each folder of %s uses only those before it", (folder, ...floors) => {
   expect(upwardImports(folder, floors)).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import type { DesignKind } from "../../../core/src/designs/kinds.ts";
 import { controlOnStage } from "./control/onStage.ts";
 import { fluidOnStage } from "./fluid/onStage.ts";
 import type { DesignKindOnStage } from "./onStage.ts";
@@ -9,13 +10,15 @@ import { structureOnStage } from "./structure/onStage.ts";
 import { thermalOnStage } from "./thermal/onStage.ts";
 
 /** How the stage shows each kind of design. */
-export const designKindScenes: ReadonlyMap<string, DesignKindOnStage> = new Map([
-  ["pcb", pcbOnStage],
-  ["structure", structureOnStage],
-  ["program", programOnStage],
-  ["robot", robotOnStage],
-  ["thermal", thermalOnStage],
-  ["optics", opticsOnStage],
-  ["fluid", fluidOnStage],
-  ["control", controlOnStage],
-]);
+export const designKindScenes: ReadonlyMap<string, DesignKindOnStage> = new Map(
+  Object.entries({
+    pcb: pcbOnStage,
+    structure: structureOnStage,
+    program: programOnStage,
+    robot: robotOnStage,
+    thermal: thermalOnStage,
+    optics: opticsOnStage,
+    fluid: fluidOnStage,
+    control: controlOnStage,
+  } satisfies Record<DesignKind, DesignKindOnStage>),
+);
