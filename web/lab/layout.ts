@@ -1,8 +1,8 @@
 import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
 
-/** A diagram on a narrow stage leaves room for the view buttons under it. */
-const narrowStage = 560;
+/** A diagram on a stage that is narrower, in rem, leaves room for the view buttons under it. */
+const narrowStage = 35;
 
 /** Fits the 3D view between the editor's tools, the results and the edges of the stage. */
 export function resize(app: LabApp): void {
@@ -25,7 +25,7 @@ export function resize(app: LabApp): void {
   const view = app.view;
   if (view && width > end && height > bottom) view.resize(width - end, height - bottom);
 
-  const clearance = !app.building && width <= narrowStage ? Math.round(2.4 * rem) + 12 : 0;
+  const clearance = !app.building && width <= narrowStage * rem ? Math.round(2.4 * rem) + 12 : 0;
   if (setVariable(stage, "--board-clear", clearance) && app.editorShown && !app.building) {
     app.refView?.editor?.shown();
   }

@@ -103,8 +103,14 @@ function numberInputs(
   const typing = document.activeElement?.id === `pn_${id}`;
   // the typed text may be out of range, or no number
   const typed = (event: Event) => {
-    set(number(event).valueAsNumber);
-    number(event).value = asText(app.params[id] ?? value);
+    const wanted = number(event).valueAsNumber;
+    set(wanted);
+    const taken = app.params[id] ?? value;
+    number(event).value = asText(taken);
+    if (asText(taken) === asText(wanted)) return;
+    const numbers = { min, max, value: taken };
+    const shown = Object.entries(numbers).map(([key, x]) => [key, formatPlainNumber(x)]);
+    app.setStatus(labText(app.lang, "paramTaken", { name, ...Object.fromEntries(shown) }));
   };
   return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
       step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))} @change=${typed}>
