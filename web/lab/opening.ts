@@ -1,5 +1,6 @@
 import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
+import { parseChosenJson } from "../../core/src/packs/strictJson.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { labBasePath, maxFileBytes } from "../page/catalog.ts";
 import { latestOnly } from "../page/latestOnly.ts";
@@ -141,7 +142,7 @@ export function looksLikeJson(bytes: Uint8Array): boolean {
 
 function jsonFormatOf(bytes: Uint8Array): unknown {
   try {
-    return JSON.parse(new TextDecoder().decode(bytes)).format;
+    return (parseChosenJson(new TextDecoder().decode(bytes)) as { format?: unknown }).format;
   } catch {
     // the translation import says what is wrong with it
     return undefined;
@@ -241,7 +242,9 @@ async function importPack(
 
   const rejected = app.editor?.restoreRejected;
   if (failure !== undefined) {
-    app.fail(problemOf(failure, "IMPORT_FAILED", name));
+    app.imports.lastError = problemOf(failure, "IMPORT_FAILED", name);
+    app.renderReport();
+    app.tell(labText(app.lang, "partMissing"), "warn");
   } else if (project && rejected !== undefined) {
     app.tell(rejected, "warn");
   } else if (opened) {

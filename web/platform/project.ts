@@ -1,3 +1,4 @@
+import { parseChosenJson } from "../../core/src/packs/strictJson.ts";
 import {
   base64Decode,
   base64Encode,
@@ -63,7 +64,7 @@ export function encodeProject(record: ProjectRecord): Uint8Array<ArrayBuffer> {
 
 /** Decodes a project. The result must still be checked with `validateProject`. */
 export function decodeProject(bytes: Uint8Array): object {
-  const envelope: unknown = JSON.parse(decodeUtf8(bytes));
+  const envelope: unknown = parseChosenJson(decodeUtf8(bytes));
   if (!isRecord(envelope) || envelope.format !== projectFormat) {
     throw new Error("not a saved VORNALIS project");
   }

@@ -1,3 +1,4 @@
+import { parseChosenJson } from "../../core/src/packs/strictJson.ts";
 import { canonicalLanguageTag } from "../i18n/languageTags.ts";
 import { LESSON_TRANSLATION_FORMAT } from "../i18n/lessonTranslation.ts";
 import { cleanTranslationText } from "./problems.ts";
@@ -22,7 +23,7 @@ export function parseResumeFile(
 ): ResumedWork | ResumeRefusal {
   let value: unknown;
   try {
-    value = JSON.parse(text.replace(/^\ufeff/, ""));
+    value = parseChosenJson(text.replace(/^\ufeff/, ""));
   } catch {
     return "not_json";
   }

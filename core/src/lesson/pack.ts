@@ -9,9 +9,13 @@ import { VornError } from "../protocol/error.ts";
 import type { EngineRequirement } from "../protocol/messages.ts";
 import type { LessonDocument } from "./lesson.ts";
 
-/** The number of triangles of a model, or the size of a PNG image in pixels. */
+/** What a model needs to be drawn, or the size of a PNG image in pixels. */
 export interface AssetFacts {
   readonly triangles?: number;
+  /** How many objects a model adds to the scene; absent for a single one. */
+  readonly objects?: number;
+  /** The pixels of all images in a model that has any. */
+  readonly pixels?: number;
   readonly width?: number;
   readonly height?: number;
 }

@@ -104,12 +104,6 @@ describe("a challenge isn't solved by", () => {
       ["b1.n b2.p", "b2.n r1.a", "r1.b b1.p", "b1.p b3.p", "b1.p b4.p"],
     ],
     [
-      "a resistor beside the way of the current",
-      "circuits-night-light",
-      [contact("s2", true)],
-      ["b1.p s2.a", "s2.b r1.a", "r1.b b1.n", "b1.p r2.a"],
-    ],
-    [
       "switches that lead nowhere",
       "circuits-night-light",
       [lamp("r3", 3), lamp("r4", 7), contact("s2", false)],

@@ -89,10 +89,12 @@ test.each<[string, Uint8Array, string | null]>([
   else expect(inspect("a.png", bytes)).toThrow(refusal(code));
 });
 
-function glb(json: string, ...binLengths: number[]): Uint8Array {
+function glb(json: string, ...bins: (number | Uint8Array)[]): Uint8Array {
   const text = encodeUtf8(json.padEnd(Math.ceil(json.length / 4) * 4));
   const chunks: [number, Uint8Array][] = [[0x4e4f534a, text]];
-  for (const length of binLengths) chunks.push([0x004e4942, new Uint8Array(length)]);
+  for (const bin of bins) {
+    chunks.push([0x004e4942, typeof bin === "number" ? new Uint8Array(bin) : bin]);
+  }
   const size = chunks.reduce((sum, [, data]) => sum + 8 + data.length, 12);
   const bytes = new Uint8Array(size);
   const view = new DataView(bytes.buffer);
@@ -146,6 +148,72 @@ test.each([
   ["a cut", glb(gltf("")).subarray(0, -4), "GLB_INVALID"],
 ])("a model with %s", (_, bytes, code) => {
   expect(inspect("a.glb", bytes)).toThrow(refusal(code));
+});
+
+const drawn = (count: number, primitives: number, nodes: number) => {
+  const [primitive, node] = ['{"attributes":{"POSITION":0}}', '{"mesh":0}'];
+  const list = (item: string, length: number) => new Array(length).fill(item).join();
+  return glb(
+    gltf(`,"accessors":[{"count":${count}}],"nodes":[${list(node, nodes)}],
+      "meshes":[{"primitives":[${list(primitive, primitives)}]}]`),
+  );
+};
+
+test("what a small model makes of itself is bounded", () => {
+  expect(inspect("a.glb", drawn(3, 2, 500))()).toEqual({ triangles: 1000, objects: 1000 });
+  const held = (reason: string) =>
+    expect.objectContaining({ message: expect.stringMatching(reason) });
+  expect(inspect("a.glb", drawn(150_000_000, 1, 1))).toThrow(held("more than 5000000 vertices"));
+  expect(inspect("a.glb", drawn(800_000, 900, 1))).toThrow(held("more than 5000000 vertices"));
+  expect(inspect("a.glb", drawn(3, 1, 1001))).toThrow(held("1001 nodes or meshes"));
+  expect(inspect("a.glb", drawn(3, 101, 10))).toThrow(held("1010 nodes or meshes"));
+
+  const hidden = glb(gltf(',"accessors":[{"count":"9e8"}]'));
+  expect(inspect("a.glb", hidden)).toThrow(refusal("GLB_INVALID"));
+
+  const models = ["a", "b", "c"].map((name): [string, Uint8Array] => [
+    `${name}.glb`,
+    drawn(900_000, 1, 1),
+  ]);
+  expect(() => finish(inspectAssets(new Map(models)))).toThrow(held("c.glb"));
+});
+
+const jpeg = (width: number, height: number) => {
+  const frame = [8, height >> 8, height & 255, width >> 8, width & 255];
+  return new Uint8Array([
+    0xff,
+    0xd8,
+    0xff,
+    0xe0,
+    0,
+    4,
+    0xff,
+    0xc0,
+    0xff,
+    0xff,
+    0xc2,
+    0,
+    8,
+    ...frame,
+    0xff,
+    0xd9,
+  ]);
+};
+
+test.each<[string, Uint8Array, number | string]>([
+  ["a PNG", png(header(2048, 2), image, end), 4096],
+  ["a JPEG", jpeg(2048, 3), 6144],
+  ["a PNG of 16000 pixels a side", png(header(16000, 16000), image, end), "TEXTURE_TOO_LARGE"],
+  ["a JPEG of 16000 pixels a side", jpeg(16000, 16000), "TEXTURE_TOO_LARGE"],
+  ["a JPEG without a frame", jpeg(1, 1).subarray(0, 8), "GLB_INVALID"],
+  ["another image", encodeUtf8("<svg></svg>"), "GLB_INVALID"],
+])("a model that contains %s", (_, content, result) => {
+  const bin = new Uint8Array(4 * Math.ceil(content.length / 4) + 4);
+  bin.set(content, 4);
+  const views = `[{"buffer":0,"byteOffset":4,"byteLength":${bin.length - 4}}]`;
+  const bytes = glb(gltf(`,"images":[{"bufferView":0}],"bufferViews":${views}`), bin);
+  if (typeof result === "string") expect(inspect("a.glb", bytes)).toThrow(refusal(result));
+  else expect(inspect("a.glb", bytes)()).toEqual({ triangles: 0, pixels: result });
 });
 
 test("texts are UTF-8 without NUL bytes", () => {

@@ -36,13 +36,19 @@ export function inspectPng(bytes: Uint8Array, path: string): { width: number; he
   }
   if (!hasData || !ended) throw refuse("missing IDAT or IEND");
   if (at < bytes.length) throw refuse("trailing data after IEND");
-  if (width === 0 || height === 0) throw refuse("zero image dimension");
-  if (Math.max(width, height) > maxTextureSide) {
-    throw new VornError(
-      "TEXTURE_TOO_LARGE",
-      `${width}x${height} exceeds ${maxTextureSide} px`,
-      path,
-    );
-  }
+  requireTextureSize(width, height, path, refuse);
   return { width, height };
+}
+
+/** Throws for an image that has no pixels or is too large for a phone. */
+export function requireTextureSize(
+  width: number,
+  height: number,
+  path: string,
+  refuse: (text: string) => VornError,
+): void {
+  if (width === 0 || height === 0) throw refuse("zero image dimension");
+  if (Math.max(width, height) <= maxTextureSide) return;
+  const text = `${width}x${height} exceeds ${maxTextureSide} px`;
+  throw new VornError("TEXTURE_TOO_LARGE", text, path);
 }

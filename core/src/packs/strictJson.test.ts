@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { encodeUtf8 } from "../protocol/bytes.ts";
-import { parseStrictJson } from "./strictJson.ts";
+import { parseChosenJson, parseStrictJson } from "./strictJson.ts";
 
 const nested = (levels: number) => "[".repeat(levels) + "]".repeat(levels);
 
@@ -33,4 +33,19 @@ test.each<[string, string | number[], string]>([
       message: message === "" ? expect.any(String) : `${message} [x.json]`,
     }),
   );
+});
+
+test("a chosen file that would hold the page is refused before it is parsed", () => {
+  const project = JSON.stringify({ pack: "A".repeat(3_000_000), notes: ['\\"{['.repeat(300_000)] });
+  expect(JSON.stringify(parseChosenJson(project))).toBe(project);
+  for (const hostile of [
+    nested(1001),
+    "[".repeat(2_000_000),
+    `["\\\\",${"{},".repeat(400_000)}1]`,
+    `[${'"",'.repeat(1_000_001)}1]`,
+  ]) {
+    expect(() => parseChosenJson(hostile)).toThrow(
+      expect.objectContaining({ code: "JSON_INVALID" }),
+    );
+  }
 });

@@ -2,10 +2,10 @@ import { messageOf, VornError } from "../protocol/error.ts";
 
 const deepest = 32;
 /**
- * `JSON.parse` takes seconds for hundreds of thousands of levels, so deeper texts are refused
- * first.
+ * `JSON.parse` takes seconds for hundreds of thousands of levels and for millions of values, so
+ * such texts are refused first.
  */
-const parsable = 1000;
+const parsable = { levels: 1000, marks: 1_000_000 };
 
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
@@ -22,7 +22,7 @@ export function parseStrictJson(bytes: Uint8Array, location: string, depth = dee
     throw refuse("not valid UTF-8");
   }
   if (text.startsWith("\ufeff")) throw refuse("byte-order mark is not allowed");
-  if (nestsBeyond(text, parsable)) throw refuse(`nesting deeper than ${depth} levels`);
+  if (exceeds(text, parsable.levels)) throw refuse(`nesting deeper than ${depth} levels`);
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -75,21 +75,42 @@ export function checkJsonStructure(text: string, location: string, depth = deepe
   }
 }
 
-/** Whether a text nests deeper than `levels`. The text needn't be valid JSON. */
-function nestsBeyond(text: string, levels: number): boolean {
-  let open = 0;
-  for (let i = 0; i < text.length && open <= levels; i++) {
-    const c = text.charCodeAt(i);
-    if (c === 0x7b || c === 0x5b) open++;
-    else if (c === 0x7d || c === 0x5d) open--;
-    else if (c === 0x22) i = endOfString(text, i);
+/**
+ * Reads the JSON text of a chosen file like `JSON.parse`, but refuses one that would hold the page.
+ * `marks` is the most characters that it may have outside of its strings, which cost the least.
+ */
+export function parseChosenJson(text: string, marks = parsable.marks): unknown {
+  if (exceeds(text, parsable.levels, marks)) {
+    throw new VornError("JSON_INVALID", "too many values or levels for a file of this system");
   }
-  return open > levels;
+  return JSON.parse(text);
 }
 
-/** The index of the closing quote, or an index past the end without one. */
+/**
+ * Whether a text nests deeper than `levels` or has more than `marks` characters outside of its
+ * strings. The text needn't be valid JSON.
+ */
+function exceeds(text: string, levels: number, marks = Number.POSITIVE_INFINITY): boolean {
+  let open = 0;
+  let seen = 0;
+  for (let i = 0; i < text.length; i++) {
+    const c = text.charCodeAt(i);
+    if (c === 0x22) i = endOfString(text, i);
+    else if (++seen > marks) return true;
+    else if (c === 0x7b || c === 0x5b) {
+      if (++open > levels) return true;
+    } else if (c === 0x7d || c === 0x5d) open--;
+  }
+  return false;
+}
+
+/** The index of the closing quote, or the text's length without one. */
 function endOfString(text: string, start: number): number {
-  let i = start + 1;
-  while (i < text.length && text.charCodeAt(i) !== 0x22) i += text.charCodeAt(i) === 0x5c ? 2 : 1;
-  return i;
+  // a string may be a whole pack, so its quotes are searched for and not its characters read
+  for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
+    let before = end;
+    while (text.charCodeAt(before - 1) === 0x5c) before--;
+    if ((end - before) % 2 === 0) return end;
+  }
+  return text.length;
 }

@@ -83,6 +83,31 @@ describe("lesson expressions", () => {
     expect(running(10)).toEqual(["Look", "40.0 of {toString}", "{v} of {toString}"]);
   });
 
+  test("a text of a thousand placeholders reads a large expression once", () => {
+    let walks = 0;
+    const large: LessonExpression = {
+      op: "neg",
+      get args() {
+        walks++;
+        return [2];
+      },
+    };
+    const values = Object.fromEntries(
+      Array.from({ length: 1000 }, (_, i) => [`v${i}`, { expr: { derived: "d" } }]),
+    );
+    const many: LessonDocument = {
+      ...lesson,
+      derived: [{ id: "d", expr: large }],
+      explanations: [
+        { id: "a", textKey: "a", values: { v: { expr: large, digits: 0 } } },
+        { id: "b", textKey: "b", values },
+      ],
+    };
+    const textOf = (key: string) => (key === "a" ? "{v}".repeat(1000) : "");
+    expect(explanationTexts(many, "setup", nothing, textOf)).toEqual(["-2".repeat(1000), ""]);
+    expect(walks).toBeLessThan(10);
+  });
+
   test.each([
     [-0.0004, 3, "0.000"],
     [-0.4, 0, "0"],

@@ -109,17 +109,24 @@ export function dependsOnMeasurements(
 ): boolean {
   const followed = new Set<string>();
 
-  function depends(node: LessonExpression): boolean {
-    if (typeof node === "number") return false;
-    if ("measure" in node) return true;
-    if ("op" in node) return node.args.some(depends);
-    if (!("derived" in node) || followed.has(node.derived)) return false;
-    followed.add(node.derived);
-    const definition = lesson.derived?.find(({ id }) => id === node.derived);
-    return definition !== undefined && depends(definition.expr);
+  function isMeasured(derived: string): boolean {
+    if (followed.has(derived)) return false;
+    followed.add(derived);
+    const definition = lesson.derived?.find(({ id }) => id === derived);
+    return definition !== undefined && readsMeasurement(definition.expr, isMeasured);
   }
 
-  return depends(expression);
+  return readsMeasurement(expression, isMeasured);
+}
+
+function readsMeasurement(
+  node: LessonExpression,
+  isMeasured: (derived: string) => boolean,
+): boolean {
+  if (typeof node === "number") return false;
+  if ("measure" in node) return true;
+  if ("op" in node) return node.args.some(arg => readsMeasurement(arg, isMeasured));
+  return "derived" in node && isMeasured(node.derived);
 }
 
 /** A placeholder of an explanation's text. */
@@ -134,20 +141,34 @@ export function explanationTexts(
   format: (value: number, digits: number) => string = formatLessonNumber,
 ): string[] {
   const derived = evaluateDerived(lesson, context);
+  // found once, because thousands of values may name the same large derived one
+  const measured = new Set<string>();
+  if (!context.measures) {
+    for (const { id, expr } of lesson.derived ?? []) {
+      if (dependsOnMeasurements(expr, lesson)) measured.add(id);
+    }
+  }
+  const needsRun = (expr: LessonExpression) => readsMeasurement(expr, id => measured.has(id));
   const texts: string[] = [];
   for (const { phases, when, textKey, values = {} } of lesson.explanations ?? []) {
     if (phases && !phases.includes(phase)) continue;
     const expressions = Object.values(values).map(({ expr }) => expr);
     if (when !== undefined) expressions.push(when);
-    if (!context.measures && expressions.some(expr => dependsOnMeasurements(expr, lesson))) {
-      continue;
-    }
+    if (!context.measures && expressions.some(needsRun)) continue;
     if (when !== undefined && !isTrue(evaluateExpression(when, context, derived))) continue;
+    // a text may name the same value a thousand times
+    const written = new Map<string, string>();
+    const write = (placeholder: string, name: string) => {
+      const value = entryOf(values, name);
+      if (!value) return placeholder;
+      const number = evaluateExpression(value.expr, context, derived);
+      return format(number, value.digits ?? 3);
+    };
     texts.push(
       textOf(textKey).replace(placeholderPattern, (placeholder, name: string) => {
-        const value = entryOf(values, name);
-        if (!value) return placeholder;
-        return format(evaluateExpression(value.expr, context, derived), value.digits ?? 3);
+        const text = written.get(name) ?? write(placeholder, name);
+        written.set(name, text);
+        return text;
       }),
     );
   }

@@ -1,3 +1,4 @@
+import { parseChosenJson } from "../../../core/src/packs/strictJson.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
 import { fromBase64 } from "../../platform/index.ts";
 import {
@@ -11,6 +12,8 @@ import {
 const draftsBackupFormat = "vornalis-studio-drafts";
 /** Further drafts of a file are left alone, so no file is written with more. */
 const backupRecordLimit = 500;
+/** Characters outside of strings; twice what the library's largest lesson has as a draft. */
+const draftMarks = 20_000;
 /** In bytes. No larger file is written, so every backup can be read again. */
 export const largestBackup = 2 ** 28;
 const draftUidPattern = /^[A-Za-z0-9_-]{1,80}$/;
@@ -75,7 +78,7 @@ export async function restoreDrafts(store: DraftStore, text: string): Promise<Re
 function readBackup(text: string): unknown[] {
   let backup: { format?: unknown; version?: unknown; drafts?: unknown } | null;
   try {
-    backup = JSON.parse(text);
+    backup = parseChosenJson(text, backupRecordLimit * draftMarks) as typeof backup;
   } catch {
     throw new Error("not JSON");
   }

@@ -80,6 +80,7 @@ export class StageWorld {
 
     const materials = new Map(pack.scene.materials.map(material => [material.id, material]));
     const models: Promise<void>[] = [];
+    const parsed = new Map<string, Promise<ModelCopies>>();
     for (const visual of pack.scene.visuals) {
       const material = materials.get(visual.material ?? "");
       const holder = this.addHolder(visual);
@@ -94,8 +95,12 @@ export class StageWorld {
         attach(solidMesh(visual, material, options.low()), holder, body);
         continue;
       }
-      const model = parseModel(pack.files.get(geometry.asset), geometry.asset).then(root => {
+      const { asset } = geometry;
+      const read = parsed.get(asset) ?? parseModel(pack.files.get(asset), asset);
+      parsed.set(asset, read);
+      const model = read.then(copy => {
         if (!options.wanted()) return;
+        const root = copy();
         if (material) {
           eachMesh(root, mesh => {
             mesh.material = sceneMaterial(material, options.low());
@@ -328,13 +333,26 @@ function attach(model: Object3D, holder: Group, bodyId: string | null): void {
   holder.add(model);
 }
 
+/** Copies a model with materials of its own, which may glow by themselves, and shared geometry. */
+type ModelCopies = () => Object3D;
+
 /** Reads a binary glTF model. The loader is fetched only when a lesson has a model. */
-async function parseModel(bytes: Uint8Array | undefined, asset: string): Promise<Group> {
+async function parseModel(bytes: Uint8Array | undefined, asset: string): Promise<ModelCopies> {
   try {
     if (!bytes) throw new Error("the lesson has no such file");
-    const { GLTFLoader } = await import("three/examples/jsm/loaders/GLTFLoader.js");
+    const [{ GLTFLoader }, { clone }] = await Promise.all([
+      import("three/examples/jsm/loaders/GLTFLoader.js"),
+      import("three/examples/jsm/utils/SkeletonUtils.js"),
+    ]);
     const { scene } = await new GLTFLoader().parseAsync(bytes.slice().buffer, "");
-    return scene;
+    return () => {
+      const copy = clone(scene);
+      eachMesh(copy, mesh => {
+        const own = materialsOf(mesh).map(material => material.clone());
+        mesh.material = Array.isArray(mesh.material) ? own : own[0]!;
+      });
+      return copy;
+    };
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     throw new Error(`GLB '${asset}' could not be parsed: ${message}`);

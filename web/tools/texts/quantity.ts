@@ -22,7 +22,7 @@ const prefixRules: ReadonlyMap<string, PrefixRule> = new Map<string, PrefixRule>
   ["J", { from: 1e4, prefixes: kilo }],
   ["N", { from: 1e4, prefixes: kilo }],
   ["Pa", { from: 1e4, prefixes: kilo }],
-  ["ohm", { from: 1e3, prefixes: [...kilo, [1e6, "M"]] }],
+  ["ohm", { from: 999.5, prefixes: [...kilo, [1e6, "M"]] }],
 ]);
 
 /** Below this a value is what the calculation left over. */
@@ -53,8 +53,9 @@ export function formatQuantity(
   if (size < zeroThreshold(unit)) return { num: "0", unit: unitSymbol(unit) };
   const { below = 0, from = Number.POSITIVE_INFINITY, prefixes = [] } = prefixRules.get(unit) ?? {};
   const prefixed = size < below || size >= from;
+  const written = Number(size.toPrecision(3));
   const fitting = prefixed
-    ? (prefixes.filter(([f]) => f <= size).at(-1) ?? prefixes[0])
+    ? (prefixes.filter(([f]) => f <= written).at(-1) ?? prefixes[0])
     : undefined;
   const [factor, prefix] = fitting ?? [1, ""];
   return { num: threeDigits(value / factor, moving), unit: prefix + unitSymbol(unit) };

@@ -116,15 +116,16 @@ test("a part behind an open switch has no voltage to speak of, the switch neithe
   expect(metrics.open_switch_voltage).toBe(0);
 });
 
-test("only parts that a current could pass are counted", () => {
-  const ring = [battery("v1"), resistor("r1"), contact("s1", false)];
-  const wires = ["v1.p r1.a", "r1.b s1.a", "s1.b v1.n"];
-  const counts = { battery_count: 1, resistor_count: 1, switch_count: 1, switch_open_count: 1 };
-  expect(run(design(ring, ...wires)).metrics).toMatchObject(counts);
-  // a chain that is joined by one end, and a part on its far side
-  const loose = [battery("v2"), resistor("r2"), contact("s2", true)];
-  const hanging = [...wires, "v1.p s2.a", "s2.b r2.a", "r2.b v2.p"];
-  expect(run(design([...ring, ...loose], ...hanging)).metrics).toMatchObject(counts);
+test("every wired part is counted, also behind an open switch; a loose one isn't", () => {
+  const parts = [battery("v1"), resistor("r1"), contact("s1", false), resistor("r2")];
+  const wires = ["v1.p r1.a", "r1.b v1.n", "v1.p s1.a", "s1.b r2.a"];
+  expect(run(design([...parts, resistor("r3")], ...wires)).metrics).toMatchObject({
+    battery_count: 1,
+    resistor_count: 2,
+    active_resistor_count: 1,
+    switch_count: 1,
+    switch_open_count: 1,
+  });
 });
 
 test("an open switch in a loop holds the battery's voltage; no current means no resistance", () => {

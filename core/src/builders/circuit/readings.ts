@@ -1,8 +1,7 @@
 import type { CircuitSolution } from "../../engines/electrical-dc/solve.ts";
 import type { CircuitDesign } from "../../lesson/builderTasks.ts";
 import type { EngineState } from "../../protocol/messages.ts";
-import { reachable } from "../../protocol/reachable.ts";
-import { type CircuitCompileResult, circuitNodeId, partNodes } from "./compile.ts";
+import type { CircuitCompileResult } from "./compile.ts";
 
 /** The engine's values for one part or wire. Null where a value has no meaning. */
 export interface CircuitReading {
@@ -63,23 +62,6 @@ export type CircuitMetrics = Record<(typeof circuitMetricNames)[number], number>
 
 const leastCurrent = 1e-12; // A; below it a resistor counts as idle
 
-/**
- * The parts that a current could pass if every switch were closed. One that hangs on the circuit by
- * a single end does nothing there, and a task that asks for four batteries doesn't mean it.
- */
-function partsInLoops({ parts, wires }: CircuitDesign): Set<string> {
-  const joints = wires.map(({ a, b }): [string, string] => [
-    circuitNodeId(a.part, a.port),
-    circuitNodeId(b.part, b.port),
-  ]);
-  const inLoop = parts.filter(part => {
-    const [first, second] = partNodes(part);
-    const others = parts.filter(other => other !== part).map(partNodes);
-    return reachable([first], [...joints, ...others]).has(second);
-  });
-  return new Set(inLoop.map(({ id }) => id));
-}
-
 /** Computes the circuit's metrics from its readings. A metric is NaN when its part is missing. */
 export function circuitBuilderMetrics(
   design: CircuitDesign,
@@ -91,12 +73,10 @@ export function circuitBuilderMetrics(
     const reading = readings.get(part.id);
     return reading ? [{ ...part, ...reading }] : [];
   });
-  const inLoop = partsInLoops(design);
-  const builtIn = read.filter(({ id }) => inLoop.has(id));
   const battery = read.find(({ type }) => type === "voltage-source");
-  const batteries = builtIn.filter(({ type }) => type === "voltage-source");
-  const resistors = builtIn.filter(({ type }) => type === "resistor");
-  const switches = builtIn.filter(({ type }) => type === "switch");
+  const batteries = read.filter(({ type }) => type === "voltage-source");
+  const resistors = read.filter(({ type }) => type === "resistor");
+  const switches = read.filter(({ type }) => type === "switch");
   const open = switches.filter(({ closed }) => !closed);
   const active = resistors.filter(({ current }) => Math.abs(current) > leastCurrent);
 

@@ -68,8 +68,9 @@ export function* assembleMechanism(
       if (!attempt.ok) continue;
       const { sample } = attempt;
       const back = endOf(sample, yield* trials.turn(sample, startDeg));
+      if (back.reached) return found(back.last, true);
       const on = endOf(sample, yield* trials.turn(sample, startDeg + 360));
-      if (back.reached || on.reached) return found((back.reached ? back : on).last, true);
+      if (on.reached) return found(on.last, true);
       return failed("cannot_assemble_here", detail, {
         angle: roundTo(normalizeDegrees((startDeg * Math.PI) / 180), 1),
         ...reachableRange(back.last.angle, on.last.angle),

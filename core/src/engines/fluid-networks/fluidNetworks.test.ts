@@ -115,6 +115,24 @@ test("in random networks nothing is lost and every pipe obeys the law", () => {
   }
 });
 
+test("the flow is the same all along a line, however high it lies", () => {
+  const line = (z: number) =>
+    valuesOf({
+      nodes: ["top", "b", "c", "end"].map((id, i) => node(id, i, z)),
+      pipes: [
+        pipe("p1", "top", "b", { diameter: 100 }),
+        pipe("p2", "b", "c", { diameter: 1 }),
+        pipe("p3", "c", "end", { diameter: 100 }),
+      ],
+    });
+  const { "head:end": _, ...low } = line(0);
+  const high = line(200);
+  expect(high["head:end"]).toBe(200);
+  for (const key of ["flow:p1", "flow:p2", "flow:p3", "tank_flow:tank", "outflow:tap"]) {
+    expect(high[key]).toBe(low[key]);
+  }
+});
+
 test("cut-off parts, suction and turbulence are reported, not refused", () => {
   const design = network({
     fluid: { density: 1000, viscosity: 1 },

@@ -23,7 +23,12 @@ export interface Hydraulics {
   /** N/m³ */
   weight: number;
   conduits: Conduit[];
-  /** Metres; NaN at a node that is cut off. */
+  /**
+   * The height from which the heads are measured. It lies within the network, because flows follow
+   * from small differences of heads, which lose digits far from 0.
+   */
+  datum: number;
+  /** Metres above the datum; NaN at a node that is cut off. */
   heads: Float64Array;
   /** 1 for the nodes at which a tank or an outlet holds the head. */
   held: Uint8Array;
@@ -43,8 +48,11 @@ export function solveHydraulics(design: FluidDesign): Hydraulics {
   const placeOf = (node: string) => places.get(node)!;
 
   const heads = new Float64Array(nodes.length).fill(Number.NaN);
-  for (const { node, level } of tanks) heads[placeOf(node)] = nodes[placeOf(node)]!.z + level;
-  for (const { node } of outlets) heads[placeOf(node)] = nodes[placeOf(node)]!.z;
+  const heightOf = (node: string) => nodes[placeOf(node)]!.z;
+  const [reference] = [...tanks, ...outlets];
+  const datum = reference ? heightOf(reference.node) : 0;
+  for (const { node, level } of tanks) heads[placeOf(node)] = heightOf(node) - datum + level;
+  for (const { node } of outlets) heads[placeOf(node)] = heightOf(node) - datum;
   const held = Uint8Array.from(heads, head => (Number.isNaN(head) ? 0 : 1));
 
   const conduits = pipes.map((pipe): Conduit => {
@@ -67,7 +75,7 @@ export function solveHydraulics(design: FluidDesign): Hydraulics {
   const connected = connectedPlaces(conduits, held);
   requireSolvable(conduits, connected);
   solveHeads(heads, conduits, connected, held);
-  return { weight, conduits, heads, held, connected };
+  return { weight, conduits, datum, heads, held, connected };
 }
 
 /** The law of Hagen and Poiseuille for a length in m, a diameter in mm and a viscosity in mPa·s. */

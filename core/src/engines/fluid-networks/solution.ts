@@ -41,7 +41,7 @@ export function solvePipeNetwork(design: FluidDesign): {
   validateFluidDesign(design);
   const { nodes, tanks = [], outlets = [] } = design;
   const { density, viscosity } = design.fluid;
-  const { weight, conduits, heads, held, connected } = solveHydraulics(design);
+  const { weight, conduits, datum, heads, held, connected } = solveHydraulics(design);
   const places = new Map(nodes.map(({ id }, i) => [id, i]));
   const placeOf = (node: string) => places.get(node)!;
 
@@ -65,8 +65,8 @@ export function solvePipeNetwork(design: FluidDesign): {
 
   nodes.forEach(({ id, z }, i) => {
     if (!connected[i]) return;
-    const pressure = roundReading(((heads[i]! - z) * weight) / 1000);
-    values[`head:${id}`] = report.heads[id] = roundReading(heads[i]!);
+    const pressure = roundReading(((heads[i]! - (z - datum)) * weight) / 1000);
+    values[`head:${id}`] = report.heads[id] = roundReading(heads[i]! + datum);
     values[`pressure:${id}`] = report.pressures[id] = pressure;
     if (pressure < lowestPressure) report.issues.push({ code: "vacuum", node: id, pressure });
   });

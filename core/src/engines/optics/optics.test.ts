@@ -135,6 +135,42 @@ test("rays end on screens and blocks, pass gaps and are caught between mirrors",
   expect(report.marks.screen).toEqual({ x: 80, y: 49, nx: -1, ny: 0, incidence: 0, outgoing: 0 });
 });
 
+test("a ray into a corner is thrown back like its neighbours", () => {
+  const ends = (parts: Partial<OpticsDesign>) =>
+    run(bench(parts)).report.rays.map(({ points }) => points.at(-1));
+  const length = Math.hypot(10, 10);
+  const mirrors = [
+    { id: "low", x: 20, y: 45, angle: 135, length },
+    { id: "high", x: 20, y: 55, angle: 45, length },
+  ];
+  const sources = [ray(50, 180, { x: 50 })];
+  expect(ends({ mirrors, sources })).toEqual([[100, 50]]);
+
+  const points: [number, number][] = [
+    [50, 40],
+    [60, 50],
+    [50, 60],
+  ];
+  const prism: OpticsMedium = { id: "p", material: "glass", shape: "polygon", points };
+  expect(ends({ media: [prism] })).toEqual([[0, 50]]);
+});
+
+test("no light leaves a closed room of mirrors", () => {
+  const random = seededRandom(5);
+  for (let room = 0; room < 300; room++) {
+    const [half, tilt] = [10 + Math.floor(random() * 4) * 5, Math.floor(random() * 4) * 15];
+    const mirrors = [0, 90, 180, 270].map(turn => {
+      const [x, y] = [Math.cos((turn + tilt) * degrees), Math.sin((turn + tilt) * degrees)];
+      const place = { x: 50 + half * x, y: 50 + half * y };
+      return { id: `m${turn}`, ...place, angle: (turn + tilt + 90) % 180, length: 2 * half };
+    });
+    const [x, y] = [0, 0].map(() => 50 + Math.floor(random() * 3 - 1) * 5);
+    const lamp = ray(y!, Math.floor(random() * 24) * 15, { x: x! });
+    const { report } = run(bench({ mirrors, sources: [lamp] }));
+    expect(report.rays[0]?.end, JSON.stringify({ half, tilt, lamp })).toBe("limit");
+  }
+});
+
 test("every ray through random glass takes the same way back", () => {
   const random = seededRandom(11);
   let bent = 0;

@@ -67,13 +67,24 @@ type Surface = { ends: readonly [Point, Point] } & (
   | { kind: "border" }
 );
 
+/** Where a ray is. */
+interface Standing {
+  at: Point;
+  heading: Point;
+  /** The place before this one; undefined at the source. */
+  came: Point | undefined;
+  last: Surface | undefined;
+  /** The surfaces at this place that the ray has gone through. */
+  passed: Set<Surface>;
+}
+
 interface Medium {
   id: string;
   corners: Point[];
   n: number;
 }
 
-const nearest = 1e-9; // cm; a ray ignores surfaces closer to its start
+const nearest = 1e-9; // cm; a ray stands on surfaces that are closer
 const nearestAgain = 1e-6; // cm; the same for the surface just left, whose distance is rounded
 const tie = 1e-12; // cm; of two surfaces this close together the ray meets the one listed first
 const beyond = 1e-7; // cm past an edge, the place where the material behind it is looked up
@@ -124,16 +135,22 @@ class Tracer implements BenchTrace {
     let at = start;
     let heading = direction;
     let index = this.indexAt(start);
+    let came: Point | undefined;
     let last: Surface | undefined;
+    const passed = new Set<Surface>();
     for (let event = 0; event < opticsLimits.events; event++) {
-      const found = this.nextSurface(at, heading, last);
+      const found = this.nextSurface({ at, heading, came, last, passed });
       if (!found) {
         ray.end = "lost";
         return;
       }
       const { surface, distance } = found;
-      at = along(at, heading, distance);
-      ray.points.push(rounded(at));
+      if (distance > 0) {
+        came = at;
+        at = along(at, heading, distance);
+        ray.points.push(rounded(at));
+        passed.clear();
+      }
       last = surface;
 
       const normal = normalTowards(surface, heading);
@@ -164,11 +181,17 @@ class Tracer implements BenchTrace {
           const turned = throughLens(surface.element, at, heading);
           this.note(surface.element.id, at, normal, incidence, degreesBetween(heading, turned));
           heading = turned;
+          passed.add(surface);
           break;
         }
         case "medium": {
           const { id } = surface.element;
           const nextIndex = this.indexAt(along(at, heading, beyond));
+          if (distance === 0 && nextIndex === index) {
+            // the other side of an edge or a corner that the ray has just gone through
+            passed.add(surface);
+            break;
+          }
           const ratio = index / nextIndex;
           const squaredCosine = 1 - ratio * ratio * (1 - cosine * cosine);
           if (squaredCosine < 0) {
@@ -183,6 +206,7 @@ class Tracer implements BenchTrace {
           heading = unit([ratio * dx + bend * normal[0], ratio * dy + bend * normal[1]]);
           this.note(id, at, normal, incidence, degreesBetween(heading, opposite(normal)));
           index = nextIndex;
+          passed.add(surface);
         }
       }
     }
@@ -193,7 +217,7 @@ class Tracer implements BenchTrace {
     return this.media.find(({ corners }) => pointInPolygon(place, corners))?.n ?? this.benchIndex;
   }
 
-  private nextSurface([px, py]: Point, [dx, dy]: Point, last: Surface | undefined) {
+  private nextSurface({ at: [px, py], heading: [dx, dy], came, last, passed }: Standing) {
     const { surfaces, pieces } = this;
     let distance = Number.POSITIVE_INFINITY;
     let met: Surface | undefined;
@@ -204,9 +228,16 @@ class Tracer implements BenchTrace {
       if (Math.abs(determinant) < parallel) continue;
       const wx = pieces[at]! - px;
       const wy = pieces[at + 1]! - py;
-      const reach = (wx * ey - wy * ex) / determinant;
-      if (reach <= nearest || reach >= distance - tie) continue;
-      if (reach < nearestAgain && surfaces[i] === last) continue;
+      let reach = (wx * ey - wy * ex) / determinant;
+      if (Math.abs(reach) <= (surfaces[i] === last ? nearestAgain : nearest)) {
+        // in a corner the ray stands on several surfaces, and meets those between where it came
+        // from and where it is heading
+        if (!came || passed.has(surfaces[i]!)) continue;
+        const side = (came[0] - px) * ey - (came[1] - py) * ex;
+        if (side * determinant >= 0) continue;
+        reach = 0;
+      }
+      if (reach < 0 || reach >= distance - tie) continue;
       // how far along the surface the ray meets it; the tolerance keeps rays from slipping between
       // two surfaces
       const share = (wx * dy - wy * dx) / determinant;

@@ -51,6 +51,23 @@ test("a cube thrown up from the ground leaves it, also after a restored snapshot
   expect(step(client, 50)).toEqual(thrown);
 });
 
+test("a cube slides until its middle is over the edge, wherever its body's origin is", () => {
+  const ends = [0, 0.5, -0.5].map(offset => {
+    const scene = slope(0, 0);
+    const cube = scene.bodies[1] as ResolvedBody;
+    cube.transform.position[0] -= offset;
+    for (const collider of cube.colliders) collider.local = { position: [offset, 0, 0] };
+    Object.assign(cube, { linearVelocity: [1, 0, 0] });
+    const state = step(load(scene), 1000).bodies?.[1];
+    expect(state?.position[1]).toBeLessThan(0);
+    return [state!.position[0] + offset, state!.position[1]];
+  });
+  for (const [x, y] of ends) {
+    expect(x).toBeCloseTo(ends[0]![0]!, 9);
+    expect(y).toBeCloseTo(ends[0]![1]!, 9);
+  }
+});
+
 test("a cube pushed up a slope that would hold it stays where it stops", () => {
   // with less kinetic friction the slope would let it slide, once it moves
   const scene = slope(0.6, 25);

@@ -21,6 +21,8 @@ import { findSupport, isOver, type Support } from "./support.ts";
 interface MovingBody {
   id: string;
   position: Vector3;
+  /** From the position to the centre of the box, which may stand beside it. */
+  toCenter: Vector3;
   velocity: Vector3;
   rotation: Quaternion;
   resting: boolean;
@@ -89,16 +91,17 @@ export class RigidBodyEngine extends Engine {
         this.bodies.push(bodyState(id, position, rotation, [0, 0, 0], true));
         continue;
       }
+      const [box] = boxes;
       const body: MovingBody = {
         id,
         position,
+        toCenter: box ? subtractVectors(box.center, position) : [0, 0, 0],
         velocity,
         rotation,
         resting: false,
         support: null,
         firstSupport: null,
       };
-      const [box] = boxes;
       if (strength > 0 && box) {
         const up = scaleVector(gravity, -1 / strength);
         const face = findSupport(box, grounds, up, frictionCombine);
@@ -215,7 +218,7 @@ function advanceBody(body: MovingBody, gravity: Vector3, dt: number): void {
   body.velocity = stops ? [0, 0, 0] : scaleVector(pulled, 1 - loss / speed);
   body.position = addVectors(body.position, scaleVector(body.velocity, dt));
   body.resting = false;
-  if (!isOver(support, body.position)) body.support = null;
+  if (!isOver(support, addVectors(body.position, body.toCenter))) body.support = null;
 }
 
 function alongFace(velocity: Vector3, normal: Vector3): Vector3 {

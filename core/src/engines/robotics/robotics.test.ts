@@ -140,6 +140,27 @@ describe("driving", () => {
     expect(report).toMatchObject({ crashed: true, pose: { x: values.x, y: 1 } });
   });
 
+  test("a thin wall stops the fastest robot", () => {
+    const { chassis, wheels, battery } = parts;
+    const fast = {
+      chassis: { ...chassis, length: 0.2, width: 0.15 },
+      wheels: { ...wheels, radius: 0.1 },
+      motors: { maxRpm: 1000, timeConstant: 0 },
+      battery: { ...battery, voltage: 12 },
+    };
+    const field = {
+      width: 10,
+      obstacles: [{ id: "wall", x: 5, y: 0, w: 0.02, h: 3 }],
+      goal: { x: 8, y: 1, r: 0.5 },
+    };
+    for (let x = 1; x < 1.42; x += 0.05) {
+      const start = { x, y: 1, heading: 0 };
+      const { values } = run(robot(field, { ...fast, start })).step(30);
+      expect(values).toMatchObject({ crashed: 1, goal_time: -1 });
+      expect(values.x).toBeLessThan(5);
+    }
+  });
+
   test("the goal and the checkpoints are reached once each, and may be out of order", () => {
     const at = (id: string, x: number) => ({ id, x, y: 1, r: 0.05 });
     const course = (checkpoints: ReturnType<typeof at>[]) =>

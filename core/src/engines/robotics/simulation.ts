@@ -167,7 +167,12 @@ export class RobotSimulation {
     const heading = now.heading + (turnRate * dt) / 2;
     const dx = speed * Math.cos(heading) * dt;
     const dy = speed * Math.sin(heading) * dt;
-    if (robotBlocked(now.x + dx, now.y + dy, radius, design.field)) {
+    // a fast robot would otherwise jump over a wall
+    const places = Math.max(1, Math.ceil(Math.abs(speed * dt) / radius));
+    const blocked = Array.from({ length: places }, (_, i) => (i + 1) / places).some(share =>
+      robotBlocked(now.x + share * dx, now.y + share * dy, radius, design.field),
+    );
+    if (blocked) {
       now.crashTick = now.tick;
       now.wheels = { left: 0, right: 0 };
       now.speed = 0;

@@ -38,10 +38,10 @@ interface Editor {
 let registry: EngineRegistry | undefined;
 
 /**
- * The most steps of a run that is played for the check and again after a learner's edits: 20 minutes,
- * the longest run of a control loop, at its usual hundredth of a second.
+ * The most steps of a run that is played for the check and again after a learner's edits: an hour,
+ * the longest run of most engines, at the usual hundredth of a second.
  */
-const maxTicks = 120000;
+const maxTicks = 360000;
 
 /** Every challenge must be solvable by the edits that the lesson allows, and not be solved yet. */
 export function* checkDesignEditor(review: PackReview): Steps<void> {

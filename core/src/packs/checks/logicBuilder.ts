@@ -32,8 +32,8 @@ const base = "lesson#/logicBuilder";
 const logicEngine = "vornalis.digital-logic";
 const figures = { name: "logic builder", metrics: logicMetricNames };
 
-/** The most time steps of a challenge's trials: ten minutes at the usual hundredth of a second. */
-const maxTrialTicks = 60000;
+/** The most time steps of a challenge's trials: an hour at the usual hundredth of a second. */
+const maxTrialTicks = 360000;
 
 export function* checkLogicBuilder(review: PackReview): Steps<void> {
   const { lesson, experiment, manifest } = review.pack;

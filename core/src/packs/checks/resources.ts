@@ -22,9 +22,9 @@ export function packResourceUse(pack: LessonPack): PackResourceUse {
   const bodies = scene.bodies?.length ?? 0;
   const triangles = scene.visuals.reduce((sum, visual) => sum + visualTriangles(visual, assets), 0);
   let textureBytes = 0;
-  for (const { width = 0, height = 0 } of assets.values()) {
+  for (const { width = 0, height = 0, pixels = width * height } of assets.values()) {
     // four bytes per pixel, and a third more for the mipmaps
-    textureBytes += Math.floor((width * height * 16) / 3);
+    textureBytes += Math.floor((pixels * 16) / 3);
   }
   const bytes = textureBytes + triangles * 100 + bodies * 4096 + countColliders(scene) * 1024;
   return {
@@ -47,6 +47,8 @@ const ceilings = {
   joints: 200,
   textureDimension: 2048,
   memoryMB: 256,
+  /** What the models of all visuals add to the scene. */
+  modelObjects: 1000,
 };
 const megabyte = 1048576;
 
@@ -80,6 +82,14 @@ export function checkResources(review: PackReview): void {
     } else {
       review.declared(used, allowed, `${resource}: scene uses ${used}`);
     }
+  }
+
+  const modelObjects = scene.visuals.reduce((sum, { geometry }) => {
+    return sum + (geometry.kind === "primitive" ? 0 : (assets.get(geometry.asset)?.objects ?? 1));
+  }, 0);
+  if (modelObjects > ceilings.modelObjects) {
+    const message = `objects of models: ${modelObjects} exceeds the Android 2 GB profile ceiling of ${ceilings.modelObjects}`;
+    review.report("LIMIT_EXCEEDED", message, "scene");
   }
 
   if (memory > ceilings.memoryMB) {

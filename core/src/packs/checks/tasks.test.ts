@@ -321,8 +321,9 @@ describe("logic builder", () => {
       p => {
         const [trial] = p.documents.lesson.logicBuilder.challenges[0].trials;
         trial.steps = new Array(32).fill({ set: {}, wait: 30 });
+        p.documents.experiment.determinism.fixedTimestep = 0.001;
       },
-      `LIMIT_EXCEEDED ${base}/challenges/0/trials: the trials take 96000 time steps, more than 60000: they need shorter waits`,
+      `LIMIT_EXCEEDED ${base}/challenges/0/trials: the trials take 960000 time steps, more than 360000: they need shorter waits`,
     ],
     [
       "a solution that fails, and one that is no circuit",
@@ -399,7 +400,7 @@ describe("design editor", () => {
         p.documents.experiment.determinism.fixedTimestep = 0.0001;
         p.documents.experiment.stop[0].seconds = 3600;
       },
-      "LIMIT_EXCEEDED experiment#/determinism/fixedTimestep: a run of the editor's design takes 36000000 time steps, more than 120000: it needs a longer step or a shorter run",
+      "LIMIT_EXCEEDED experiment#/determinism/fixedTimestep: a run of the editor's design takes 36000000 time steps, more than 360000: it needs a longer step or a shorter run",
     ],
     [
       "another kind's editor",
