@@ -1,7 +1,9 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
 import { type BoardPlace, dragOnBoard, pointOf, readEditor, tapBoard } from "./designBoard.ts";
-import { expect, openLesson, test } from "./page.ts";
+import { expect, type LabHook, openLesson, test } from "./page.ts";
+
+declare const __vorn: LabHook;
 
 // The learner programs the traffic light with real pointers and keys, as the lesson asks.
 
@@ -97,6 +99,34 @@ test("all three tasks are programmed by hand", async ({ page }) => {
   await expect.poll(async () => (await read(page)).drawn.fired).toBe("t1");
   expect((await read(page)).drawn.active).toBe("s1");
   await check(page, "late", "For slow walkers");
+});
+
+test("lamps and texts tell the same run: under way, paused, at its end, reset and dropped", async ({
+  page,
+}) => {
+  await openLesson(page, "automation-traffic-light");
+  const told = page.locator("#deState");
+  await page.locator("#bStart").click();
+  await expect(told).toHaveText(/^Running the program/);
+  await page.locator("#bPause").click();
+  await expect(told).toHaveText("Paused");
+  await expect(page.locator("#status")).toHaveText("Paused");
+  await page.locator("#modeGuided").click();
+  await page.locator("#modeBuild").click();
+  await expect(told).toHaveText(/^As you edit/);
+
+  // the 3D view, which knows the design from before this edit, is first seen after the run
+  await tap(page, { transition: "go" });
+  await page.locator("#pgc_0_0_value").fill("100");
+  await page.locator("#pgc_0_0_value").press("Enter");
+  await page.locator("#speed").selectOption("60");
+  await page.locator("#bStart").click();
+  await expect(told).toHaveText("Run of this program:");
+  await page.locator("#vPersp").click();
+  const lamps = () => page.evaluate(() => __vorn.program()?.drawn);
+  await expect.poll(lamps).toMatchObject({ v_out_red: 1, v_out_green: 0 });
+  await page.locator("#bReset").click();
+  await expect.poll(lamps).toMatchObject({ v_out_red: 0, v_out_green: 0 });
 });
 
 test.describe("by touch on a phone", () => {

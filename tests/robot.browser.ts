@@ -6,8 +6,11 @@ import { expect, openLesson, test } from "./page.ts";
 // The learner builds and programs the robot with real pointers, as the lesson asks.
 
 interface RobotEditor {
-  design: { robot: { sensors: { id: string }[] }; links: { sensors: object[] } };
-  drawn: { trail: number; crashed: boolean; litLine: string[] };
+  design: {
+    robot: { sensors: { id: string }[]; start: object };
+    links: { sensors: object[] };
+  };
+  drawn: { pose: object; trail: number; crashed: boolean; litLine: string[] };
 }
 
 const robot = { kind: "robot" };
@@ -83,6 +86,29 @@ test("all four tasks are solved by hand", async ({ page }) => {
   await expect
     .poll(async () => (await readEditor<RobotEditor>(page)).drawn.trail)
     .toBeGreaterThan(9);
+});
+
+test("the robot stands where its run ended until Reset, and can be taken there", async ({
+  page,
+}) => {
+  await openLesson(page, "robotics-narrow-gate");
+  await page.locator("#speed").selectOption("60");
+  const places = async () => {
+    const { design, drawn } = await readEditor<RobotEditor>(page);
+    return { start: design.robot.start, pose: drawn.pose };
+  };
+  const { start } = await places();
+  const run = async () => {
+    await page.locator("#bStart").click();
+    await expect(page.locator("#deState")).toHaveText("Run of this robot:");
+    expect((await places()).pose).not.toEqual(start);
+  };
+  await run();
+  await page.locator("#bReset").click();
+  await expect.poll(async () => (await places()).pose).toEqual(start);
+  await run();
+  await dragOnBoard(page, robot, [0.3, 0.5]);
+  expect((await places()).start).toMatchObject({ x: 0.3, y: 0.5 });
 });
 
 test("every mark on the field has a line of its own width, however large the field is drawn", async ({

@@ -66,6 +66,8 @@ test("all three bridges are built by hand", async ({ page }) => {
   await page.locator("#sArea").click();
   await tap(page, "middle", [2, 2.5]);
   await tap(page, "n1", "middle", [6, 2.5], "n2");
+  // lets go of the bar just drawn, which would get the new cross-section too
+  await page.locator("#sBar").click();
   await page.locator("#sArea").click();
   await expect(page.locator("#sArea")).toContainText("1000");
   await tap(page, "left", "n1", "n1", "n2");

@@ -1,11 +1,12 @@
 import type { RunSession } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
+import { showValues } from "../tools/stage/runValues.ts";
 import type { LabApp } from "./app.ts";
 import { updateDiag } from "./diagnostics.ts";
 import { FrameStats } from "./frameStats.ts";
 import { guard, sayTime } from "./running.ts";
-import { redrawDesign, showRun, showsOutcome, showValues } from "./stage.ts";
+import { redrawDesign, showRun, showsOutcome } from "./stage.ts";
 
 const diagnosticsMs = 400;
 

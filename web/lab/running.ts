@@ -113,6 +113,7 @@ export function onPause(app: LabApp): void {
   const state = app.runState();
   if (state === "running") driver?.pause();
   else if (state === "paused") guard(app, () => driver?.play());
+  if (app.building) app.editor?.pauseChanged?.();
   app.refreshUi();
 }
 

@@ -7,6 +7,7 @@ import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/reso
 import type { RunSession } from "../../core/src/run/session.ts";
 import { answersHidden } from "../page/dom.ts";
 import type { DesignKindOnStage } from "../tools/design/onStage.ts";
+import { showValues } from "../tools/stage/runValues.ts";
 import type { StagePack } from "../tools/stage/stageScene.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
 import type { LabApp } from "./app.ts";
@@ -44,14 +45,6 @@ export function showRun(
   const state = session.designState()?.design;
   const design = colours && state && designNow(pack, session);
   if (design) view.setColors(colours(design, state));
-}
-
-/** Lights the visuals that stand for a value of the run's design. */
-export function showValues(view: View3D, session: RunSession): void {
-  const values = answersHidden() ? undefined : session.designState()?.values;
-  if (!values) return;
-  const lit = new Map(Object.entries(values));
-  view.applySignals(signal => ((lit.get(signal) ?? 0) > 0 ? 1 : 0));
 }
 
 /** Returns the lesson's own design with the run's parameters, unless they don't fit it. */

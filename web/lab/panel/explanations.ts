@@ -19,10 +19,11 @@ import {
   measurementKind,
   type SpecialValueWords,
   specialValueText,
+  specialValueWords,
 } from "../../tools/texts/specialValues.ts";
 import { localUnit } from "../../tools/texts/units.ts";
 import type { LabApp } from "../app.ts";
-import { measuredValues, specialValueWords } from "./readouts.ts";
+import { measuredValues } from "./readouts.ts";
 
 /** Shows the lesson's explanations of the run, and the selected body. */
 export function renderExplanations(app: LabApp): void {

@@ -133,7 +133,8 @@ const lists = new Map<string, (items: string[]) => string>();
 /** "a, b and c", as the language writes it. */
 function listed(lang: string, items: string[]): string {
   // a label may be a question: "How fast?"
-  const names = items.map(item => item.replace(/[?؟.]$/, ""));
+  // two measurements of one thing may have the same name
+  const names = [...new Set(items.map(item => item.replace(/[?؟.]$/, "")))];
   if (names.length < 2) return names.join("");
   const format = lists.get(lang) ?? listFormat(lang);
   lists.set(lang, format);

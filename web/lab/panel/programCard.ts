@@ -6,6 +6,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
 import type { ProgramRun } from "../../tools/design/program/run.ts";
+import { rounded } from "../../tools/design/words.ts";
 import { localUnit } from "../../tools/texts/units.ts";
 import type { LabApp } from "../app.ts";
 import { shownDesign } from "./shownDesign.ts";
@@ -72,7 +73,7 @@ function signalRows(app: LabApp, pack: LessonPack, source: ProgramCardSource) {
   const words = source.words(pack, app.lang);
   const pending = new Map(Object.entries(app.session?.pending ?? {}));
   const quantity = (value: number, unit?: string) =>
-    unit ? `${formatPlainNumber(value)} ${localUnit(unit, app.lang)}` : formatPlainNumber(value);
+    `${rounded(value)} ${unit ? localUnit(unit, app.lang) : ""}`.trimEnd();
   const row = ({ answer, id, label, text, on }: Row, button: unknown = nothing) =>
     html`<div class="lrow"><span>${label}</span><b id=${id} class=${`${on ? "on" : ""}${answer ? " answer" : ""}`.trim()}>${text}</b>${button}</div>`;
 

@@ -7,7 +7,11 @@ import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import { type MeasurementRow, measurementRows } from "../../tools/texts/lessonTexts.ts";
 import { quantity } from "../../tools/texts/quantity.ts";
-import { type SpecialValueWords, specialValueText } from "../../tools/texts/specialValues.ts";
+import {
+  type SpecialValueWords,
+  specialValueText,
+  specialValueWords,
+} from "../../tools/texts/specialValues.ts";
 import type { LabApp } from "../app.ts";
 
 /** The strip over the stage has room for so many results. */
@@ -29,15 +33,6 @@ export function buildReadoutRows(app: LabApp): void {
 /** The run's measurements, once it has made a step. */
 export function measuredValues({ session }: LabApp): MeasurementValues | null {
   return session?.lastState ? session.measurements() : null;
-}
-
-export function specialValueWords(lang: string): SpecialValueWords {
-  return {
-    yes: labText(lang, "val_yes"),
-    no: labText(lang, "val_no"),
-    notReached: labText(lang, "val_notReached"),
-    none: labText(lang, "val_none"),
-  };
 }
 
 export function readoutsNow(app: LabApp): Readout[] {

@@ -79,7 +79,8 @@ export class DesignChallenges {
   /** Returns the result of the last check that the learner asked for, in words, or null. */
   reason(id: string, words: CheckWords): string | null {
     const check = this.asked.has(id) ? this.checks.get(id) : undefined;
-    if (!check) return null;
+    // a solved challenge stays solved, so nothing is missing from it
+    if (!check || (this.isSolved(id) && !this.meets(id))) return null;
     const { lang } = words;
     if (check.error) return words.engineText(check.error.code, check.error.message);
     if (check.failed.length === 0) return labText(lang, "de_passed");
@@ -87,7 +88,9 @@ export class DesignChallenges {
       const label = words.valueLabel(key);
       const got = entryOf(check.values, key);
       const meaning = got === undefined ? null : words.valueMeaning(key, got);
-      if (meaning !== null) return nameWithValue(lang, label, meaning);
+      // the unit or the key to the numbers, "(s)" or "(1 = yes)", says nothing about a word
+      if (meaning !== null)
+        return nameWithValue(lang, label.replace(/\s*\([^()]*\)$/, ""), meaning);
       return labText(lang, "de_goal", {
         ...{ label, got: goalNumber(got) },
         ...{ op: operators[op], value: goalNumber(value) },
@@ -96,10 +99,10 @@ export class DesignChallenges {
     return labText(lang, "de_failed", { goals: goals.join("; ") });
   }
 
-  /** Why the latest design doesn't meet the challenge that was checked last. */
+  /** Why the latest design doesn't meet the challenge that was checked last and is still open. */
   openReason(words: CheckWords): string | null {
-    const last = [...this.asked].at(-1);
-    return last === undefined || this.meets(last) ? null : this.reason(last, words);
+    const open = [...this.asked].reverse().find(id => this.checks.has(id) && !this.isSolved(id));
+    return open === undefined ? null : this.reason(open, words);
   }
 }
 

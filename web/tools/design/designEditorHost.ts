@@ -35,7 +35,9 @@ import {
   viewTools,
 } from "../editing/toolbar.ts";
 import { RunDriver } from "../stage/runDriver.ts";
+import { showValues } from "../stage/runValues.ts";
 import { errorText } from "../texts/refusals.ts";
+import { designValueKind, specialValueText, specialValueWords } from "../texts/specialValues.ts";
 import { type CheckWords, DesignChallenges } from "./challenges.ts";
 import { DesignAnalysis } from "./designAnalysis.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
@@ -102,7 +104,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   /** The JSON text of the design that the run was started with. */
   private runText: string | null = null;
   private runSession: RunSession | undefined;
-  /** The tick and state of the run at the last drawing. */
+  private runDriver: RunDriver | undefined;
+  /** The tick and state of the run at the last drawing, and whether it was playing. */
   private drawnMoment = "";
   /** `picks` of the edit model at the last drawing of the card. */
   private shownPicks = 0;
@@ -124,6 +127,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private readonly scene = new SceneFollower(
     () => this.hostApi.view(),
     () => this.picture(),
+    // a scene that was loaded knows nothing of the run
+    view => this.runSession && showValues(view, this.runSession),
   );
 
   constructor(
@@ -215,7 +220,9 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     return {
       lang,
       valueLabel: key => panel.valueLabel(key, lang),
-      valueMeaning: (key, value) => panel.valueMeaning?.(key, value) ?? null,
+      valueMeaning: (key, value) =>
+        panel.valueMeaning?.(key, value) ??
+        specialValueText(designValueKind(key), value, specialValueWords(lang)),
       engineText: (code, message) => this.engineText(code, message),
     };
   }
@@ -242,6 +249,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   unmount(): void {
     this.model.endDrag();
+    // the page drops the run with the mode
+    this.forgetRun();
     this.mounted = false;
     this.analyseSoon.cancel();
     clearTimeout(this.pieces);
@@ -358,13 +367,20 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     if (!this.panel.resultsAtOnce && !this.shownReport().state) return nothing;
     const stale = this.checkedText === null && this.outcomes > 0;
     const goesOn = this.runSession !== undefined && this.runSession !== this.finished;
-    const head = goesOn ? "running" : this.hasResults ? "checked" : stale ? "stale" : "preview";
+    const head = this.hasResults ? "checked" : stale ? "stale" : "preview";
     const { lines, issues } = this.panel.results();
-    return html`<p id=${this.places.id("deState")} class="note">${this.words(head)}</p>
+    return html`<p id=${this.places.id("deState")} class="note">${goesOn ? this.progress : this.words(head)}</p>
       <ul id=${this.places.id("deLines")} class="plain answer">${lines.map(line => html`<li>${line}</li>`)}</ul>
       <div class="findings answer">${issues.map(({ text, error }, i) =>
         findingBox(this.places.id(`dei_${i}`), text, error),
       )}</div>`;
+  }
+
+  /** What is to be said while a run goes on or waits. */
+  private get progress(): string {
+    const { session, playing } = this.runDriver ?? {};
+    const paused = session?.state === "running" && !playing;
+    return paused ? labText(this.lang, "state_paused") : this.words("running");
   }
 
   // Edits
@@ -524,9 +540,14 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     session.annotations = { design };
     this.runText = designText(this.model.design);
     this.runSession = session;
+    this.runDriver = new RunDriver(session);
     this.drawnMoment = "";
     this.line.say(this.words("running"));
-    return { session, driver: new RunDriver(session) };
+    return { session, driver: this.runDriver };
+  }
+
+  pauseChanged(): void {
+    if (this.runSession) this.line.say(this.progress);
   }
 
   refused(code: string, message: string): void {
@@ -542,12 +563,15 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private forgetRun(): void {
     this.runText = null;
     this.runSession = undefined;
+    this.runDriver = undefined;
   }
 
   clearRun(): void {
     this.forgetRun();
     this.showReport();
     this.drawSoon();
+    // the run has moved and lit what the 3D view shows
+    if (this.mounted) this.sceneChanged();
   }
 
   afterFrame(session: RunSession): void {
@@ -560,7 +584,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       if (error) this.line.say(this.engineText(error.code, error.message), "refusal");
       else if (!solvedNow) this.line.say(this.words("done"));
     }
-    const moment = `${tick}/${state}`;
+    const moment = `${tick}/${state}/${this.runDriver?.playing}`;
     if (moment === this.drawnMoment) return;
     this.drawnMoment = moment;
     this.showReport();

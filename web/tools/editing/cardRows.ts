@@ -200,9 +200,11 @@ interface NumberField {
  * A number to type; what is no number goes back to the present value. `name` is for a field without a
  * label of its own.
  */
-export function numberField(row: NumberField & { name?: string }): TemplateResult {
+export function numberField(
+  row: Omit<NumberField, "value"> & { name?: string; value: number | undefined },
+): TemplateResult {
   const { id, name, min, max, step, value, nearest, set, disabled = false } = row;
-  const shown = String(roundTo(value, 9));
+  const shown = value === undefined ? "" : String(roundTo(value, 9));
   const changed = (event: Event) => {
     const input = inputOf(event);
     const typed = input.valueAsNumber;

@@ -10,7 +10,7 @@ export interface EditCommands {
 }
 
 /** The Latin letter of a key; on a keyboard without such letters the place of the key counts. */
-function letterOf({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+export function letterOf({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
   return /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace(/^Key/, "").toLowerCase();
 }
 

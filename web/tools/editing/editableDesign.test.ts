@@ -44,3 +44,12 @@ test.each<[string, (copy: Board) => void]>([
   expect(model.design).toEqual(before);
   expect(model.canUndo).toBe(false);
 });
+
+test("a loaded design is a step to undo only if it is another", () => {
+  const model = new BoardModel();
+  const { size, parts } = model.design;
+  model.load({ size: { ...size }, parts: [...parts] });
+  expect(model.canUndo).toBe(false);
+  model.load({ size: { width: 6 }, parts: [] });
+  expect(model.canUndo).toBe(true);
+});

@@ -162,16 +162,20 @@ export abstract class EditableDesign<Design extends object> {
     return true;
   }
 
-  /** Replaces the design by another, which can be undone. */
+  /** Replaces the design by another, which can be undone if it differs. */
   load(design: Design, example: string | null = null): boolean {
     this.endDrag();
     if (this.problem(design) !== null) return false;
-    this.remember(this.current);
-    this.current = copyOf(design);
+    const another = designText(design) !== designText(this.current);
+    if (another) {
+      this.remember(this.current);
+      this.current = copyOf(design);
+    }
     this.group = null;
     this.clearSelection();
+    const judgedAnew = example !== this.fromExample;
     this.fromExample = example;
-    this.emit(true);
+    this.emit(another || judgedAnew);
     return true;
   }
 

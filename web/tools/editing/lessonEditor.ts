@@ -108,6 +108,8 @@ export interface LessonEditor {
   prepare(): RunHandle | undefined;
   /** Shows why the engine refused to start the design. */
   refused(code: string, message: string): void;
+  /** The learner has paused the run or lets it go on. */
+  pauseChanged?(): void;
   afterFrame(session: RunSession): void;
   /** Moves what moves without a run, such as currents; called on every frame in build mode. */
   frame?(seconds: number): void;

@@ -1,3 +1,5 @@
+import { labText } from "../../i18n/labTexts.ts";
+
 /** A measurement some of whose values mean a word: yes or no, never reached, nothing there. */
 export type MeasurementKind = "yesno" | "notReached" | "none";
 
@@ -16,11 +18,28 @@ export function measurementKind(
   return key === "min_clearance" ? "none" : undefined;
 }
 
+const designYesNoKeys = /^(in_state|net_routed):/;
+
+/** The kind of a value that the engine reports of a design; its key alone tells the unit. */
+export function designValueKind(key: string): MeasurementKind | undefined {
+  if (designYesNoKeys.test(key)) return "yesno";
+  return measurementKind(key, "1") ?? measurementKind(key, "s");
+}
+
 export interface SpecialValueWords {
   yes: string;
   no: string;
   notReached: string;
   none: string;
+}
+
+export function specialValueWords(lang: string): SpecialValueWords {
+  return {
+    yes: labText(lang, "val_yes"),
+    no: labText(lang, "val_no"),
+    notReached: labText(lang, "val_notReached"),
+    none: labText(lang, "val_none"),
+  };
 }
 
 /** The word to show in place of the value; null when the number itself says it. */

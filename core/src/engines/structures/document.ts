@@ -77,6 +77,7 @@ export interface StructureLoad {
 
 export const structureLimits = {
   materials: 8,
+  leastNodes: 2,
   nodes: 64,
   members: 128,
   supports: 16,
@@ -90,7 +91,7 @@ export const structureDefinitions: Members = {
       schemaVersion: constant("0.1"),
       kind: constant("structure"),
       materials: listOf(ref("stMaterial"), 1, structureLimits.materials),
-      nodes: listOf(ref("stNode"), 2, structureLimits.nodes),
+      nodes: listOf(ref("stNode"), structureLimits.leastNodes, structureLimits.nodes),
       members: listOf(ref("stMember"), 0, structureLimits.members),
       supports: listOf(ref("stSupport"), 0, structureLimits.supports),
       loads: listOf(ref("stLoad"), 0, structureLimits.loads),

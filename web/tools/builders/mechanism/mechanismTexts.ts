@@ -114,7 +114,8 @@ export function measured(value: number | undefined, unit: string): string {
   const size = Math.abs(value);
   const number = () => {
     if (size < 5e-13) return formatFixed(0, 3);
-    return size < 0.1 ? formatPrecision(value, 4) : formatFixed(value, size < 100 ? 3 : 1);
+    // what would be rounded to 0.1000 is 0.100, as beside it 0.107
+    return size < 0.099995 ? formatPrecision(value, 4) : formatFixed(value, size < 100 ? 3 : 1);
   };
   return `${number()} ${unit}`;
 }

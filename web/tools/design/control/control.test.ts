@@ -212,7 +212,7 @@ test("a check says of a time that never came that it didn't, and gives no number
     valueMeaning: (key, value) => panel.valueMeaning(key, value),
     engineText: () => "",
   });
-  expect(reason).toBe("Not yet: Settling time (s): not reached in this run.");
+  expect(reason).toBe("Not yet: Settling time: not reached in this run.");
 });
 
 test("nothing of the drawing covers anything else on any stage", () => {

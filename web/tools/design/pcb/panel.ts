@@ -7,6 +7,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import sheet from "../../../styles/pcb.css?url";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
 import { nextIn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -185,6 +186,7 @@ export class PcbPanel
 
   private finishRoute(): void {
     if (this.attempt(() => this.ed.finishRoute())) this.say("pcb_route_finished");
+    else if (!this.ed.route) this.say("pcb_route_cancelled");
   }
 
   // Cards
@@ -317,11 +319,12 @@ export class PcbPanel
 
   override keydown(event: KeyboardEvent): boolean {
     const { ed } = this;
-    const { key, code } = event;
+    const { key } = event;
+    const letter = letterOf(event);
     if (ed.route && key === "Enter") this.finishRoute();
     else if (ed.route && (key === "Delete" || key === "Backspace")) this.backRoute();
-    else if (code === "KeyR" && ed.selectedComponent !== null) this.rotate();
-    else if (code === "KeyT") ed.setTool("route");
+    else if (letter === "r" && ed.selectedComponent !== null) this.rotate();
+    else if (letter === "t") ed.setTool("route");
     else return super.keydown(event);
     return true;
   }

@@ -217,3 +217,14 @@ test("all that the check finds and measures has words in both languages", () => 
     expect(texts.filter(text => /[a-z]_[a-z]|[{}:]$|\{|undefined/.test(text))).toEqual([]);
   }
 });
+
+test("a second via in the same place is the first one", () => {
+  const { ed, model } = edit();
+  const before = model.design.vias.length;
+  ed.placeVia(12, 3);
+  const placed = ed.selected;
+  ed.select(null);
+  expect(ed.placeVia(12, 3)).toBe(true);
+  expect(ed.selected).toEqual(placed);
+  expect(model.design.vias).toHaveLength(before + 1);
+});

@@ -21,7 +21,7 @@ import {
 } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawChanged, drawEach } from "../../boards/drawEach.ts";
-import { boxAround, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type Box, boxAround, chooseLabelBox, overlap } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
 import type { Anchor, PcbEditModel } from "./pcbEditModel.ts";
@@ -517,7 +517,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       const { cx, cy, hw, hh } = bounds;
       return [{ component, bounds, box: boxAround([cx, cy], hw, hh) }];
     });
-    const taken = [...pads, ...bodies.map(({ box }) => box)];
+    const copper = ed.design.traces.flatMap(trace => copperBoxes(trace, size));
+    const taken = [...pads, ...bodies.map(({ box }) => box), ...copper];
     return bodies.map(({ component: { id, label }, bounds, box }) => {
       const { cx, cy, hw, hh } = bounds;
       const others = taken.filter(other => other !== box);
@@ -645,6 +646,22 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
 
 /** A trace's corners, as an attribute. */
 const lineOf = ({ points }: PcbTrace) => points.map(point => point.join()).join(" ");
+
+/** Boxes along a trace, no longer than `step`, that together cover it. */
+function copperBoxes({ points, width }: PcbTrace, step: number): Box[] {
+  return points.slice(1).flatMap(([bx, by], i) => {
+    const [ax, ay] = points[i] ?? [bx, by];
+    const pieces = Math.max(1, Math.ceil(Math.hypot(bx - ax, by - ay) / step));
+    const [dx, dy] = [(bx - ax) / pieces, (by - ay) / pieces];
+    return Array.from({ length: pieces }, (_, piece) =>
+      boxAround(
+        [ax + (piece + 0.5) * dx, ay + (piece + 0.5) * dy],
+        Math.max(Math.abs(dx), width) / 2,
+        Math.max(Math.abs(dy), width) / 2,
+      ),
+    );
+  });
+}
 
 /** Whether a point lies on a pad. */
 function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolean {

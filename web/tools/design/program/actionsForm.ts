@@ -7,6 +7,7 @@ import { programSignals } from "../../../../core/src/engines/automation/signals.
 import { cardNote, choiceButtons, choiceList, numberField } from "../../editing/cardRows.ts";
 import { localUnit } from "../../texts/units.ts";
 import { type ProgramForm, removeButton } from "./conditionForm.ts";
+import { signalOf } from "./conditions.ts";
 import { actionText } from "./texts.ts";
 
 export interface ActionList {
@@ -117,16 +118,21 @@ function actionValue(
   const to = "to" in action ? action.to : nearestToZero(signal);
   const field =
     "to" in action
-      ? typeof to === "number"
-        ? numberField({
+      ? html`${typeof to === "number" ? nothing : html`<span>${words.name(signalOf(to))}</span>`}
+          ${numberField({
             id: `${id}_to`,
             name: words.name(target),
-            value: to,
+            // beside another signal's name it is empty until a number takes the signal's place
+            value: typeof to === "number" ? to : undefined,
             // no `nearest`: the rules refuse a value out of range and name the range
             set: value =>
-              set("let" in action ? { let: target, to: value } : { set: target, to: value }),
-          })
-        : html`<span>${actionText(action, words, new Set()).slice(words.name(target).length)}</span>`
+              set(
+                "let" in action
+                  ? // variables count, so they have whole numbers
+                    { let: target, to: Math.round(value) }
+                  : { set: target, to: value },
+              ),
+          })}`
       : nothing;
   if ("set" in action) {
     const unit = ed.design.outputs.find(({ id }) => id === target)?.unit;

@@ -10,6 +10,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { nameWithValue } from "../../../i18n/languageTags.ts";
 import sheet from "../../../styles/programs.css?url";
 import { cardHead, cardNote, cardTitle, textRow } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
@@ -167,8 +168,11 @@ export class ProgramPanel
   }
 
   override keydown(event: KeyboardEvent): boolean {
-    const tools: Readonly<Record<string, ProgramTool>> = { KeyS: "state", KeyT: "transition" };
-    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
+    const tools = new Map<string, ProgramTool>([
+      ["s", "state"],
+      ["t", "transition"],
+    ]);
+    const tool = tools.get(letterOf(event));
     if (!tool || !this.ed.offers(tool)) return super.keydown(event);
     this.ed.setTool(tool);
     this.say(hints[tool]);
@@ -311,6 +315,14 @@ export class ProgramPanel
   override valueLabel(key: string, lang: string): string {
     const stateName = (id: string) => this.stateName(id, lang);
     return programValueLabel(key, lang, this.ed.design, this.words(lang).name, stateName);
+  }
+
+  /** A signal that is only on or off has a word for each. */
+  valueMeaning(key: string, value: number): string | null {
+    const { inputs = [], outputs } = this.ed.design;
+    const [, kind, id] = /^(input|output):(.+)$/.exec(key) ?? [];
+    const signal = (kind === "input" ? inputs : outputs).find(one => one.id === id);
+    return signal?.type === "bool" ? this.text(value === 0 ? "pg_off" : "pg_on") : null;
   }
 
   engineError(code: string, message: string, lang: string): string | null {

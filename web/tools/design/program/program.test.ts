@@ -10,11 +10,12 @@ import {
   programOperations,
 } from "../../../../core/src/engines/automation/editing.ts";
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
+import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { DesignModel } from "../designModel.ts";
 import { clausesOf, conditionOf } from "./conditions.ts";
 import { ProgramPanel } from "./panel.ts";
-import { labelPlaces, routes } from "./stateChart.ts";
+import { labelPlaces, pointOn, routes } from "./stateChart.ts";
 import { actionText, conditionText, programWords } from "./texts.ts";
 
 /** A lamp that a button switches on for a while; an input has the name of a state to come. */
@@ -246,6 +247,42 @@ test("a label that has no room between two states stands clear of both", () => {
   const size = new Map([["t1", [5, 1] as const]]);
   const places = labelPlaces(routes(only, boxes), size, boxes.values(), 0.1, frame);
   expect(Math.abs(places.get("t1")?.[1] ?? 0)).toBeGreaterThanOrEqual(2);
+});
+
+test("in random diagrams no condition lies on the arrow of another", () => {
+  const random = seededRandom(7);
+  for (let round = 0; round < 200; round++) {
+    const ids = ["a", "b", "c", "d"].slice(0, 2 + Math.floor(random() * 3));
+    const boxes = new Map(
+      ids.map((id, i) => {
+        const x = 9 * (i % 2) + Math.round(2 * random());
+        const y = 6 * Math.floor(i / 2) + Math.round(random());
+        return [id, { x, y, w: 4.4, h: 1.9 }] as const;
+      }),
+    );
+    const ends = ids.flatMap(from => ids.map(to => ({ from, to, order: random() })));
+    const transitions = ends
+      .sort((a, b) => a.order - b.order)
+      .slice(0, ids.length + 1)
+      .map(({ from, to }, i) => ({ id: `t${i}`, from, to, when: { after: 1 } }));
+    const ways = routes({ ...design, transitions }, boxes);
+    const [w, h] = [1 + 1.5 * random(), 0.5];
+    const sizes = new Map(transitions.map(({ id }) => [id, [w, h] as const]));
+    const frame = { x0: -9, y0: -7, x1: 22, y1: 14 };
+    const places = labelPlaces(ways, sizes, boxes.values(), 0.15, frame);
+    const astray = [...places].flatMap(([id, [x, y]]) =>
+      [...ways]
+        .filter(([other, { curve }]) => {
+          const points = Array.from({ length: 100 }, (_, i) => pointOn(curve, i / 99));
+          const on = points.some(
+            ([px, py]) => Math.abs(px - x) < w / 2 && Math.abs(py - y) < h / 2,
+          );
+          return other !== id && on;
+        })
+        .map(([other]) => `${id} on ${other}`),
+    );
+    expect(astray, JSON.stringify({ round, transitions })).toEqual([]);
+  }
 });
 
 test("the names of the program's values are in words", () => {

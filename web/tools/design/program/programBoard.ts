@@ -3,11 +3,19 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { cutText, wrapText } from "../../texts/svg.ts";
+import { type Box, boxAround, cutText, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
 import type { ProgramEditModel } from "./programEditModel.ts";
-import { labelPlaces, type Route, routes, type StateBox } from "./stateChart.ts";
+import {
+  labelPlaces,
+  overLoop,
+  type Route,
+  routes,
+  type StartMark,
+  type StateBox,
+  startMark,
+} from "./stateChart.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -27,6 +35,8 @@ export interface ProgramTexts extends BoardVoice {
 interface DrawnState extends StateBox {
   name: string;
   lines: EntryItem[][];
+  /** The name and actions as a tooltip, when the box has no room for all of them. */
+  whole: string | null;
 }
 
 const width = { least: 4.4, most: 7.2 };
@@ -47,6 +57,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   private readonly texts: ProgramTexts;
   private states = new Map<string, DrawnState>();
   private ways = new Map<string, Route>();
+  private start: StartMark | undefined;
   /** The learner has asked for the whole diagram, however small. */
   private whole = false;
   /** The active state at the last report. */
@@ -77,29 +88,43 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const [x0, y0, x1, y1] = boundsOf(this.ed);
     const wide = Math.max(...boxes.map(({ w }) => w / 2)) - width.least / 2;
     const high = Math.max(...boxes.map(({ h }) => h / 2)) - height / 2;
-    const top = Math.min(y0 - high, this.loopLabelsTop());
-    if (wide > 0 || high > 0 || top < y0) this.frameAll([x0 - wide, top, x1 + wide, y1 + high]);
+    const [dotX, dotY] = this.start?.dot ?? [x0 + 1, y0 + 1];
+    const labels = this.loopLabels();
+    const all = [
+      Math.min(x0 - wide, dotX - 0.4, ...labels.map(label => label.x0)),
+      Math.min(y0 - high, dotY - 0.4, ...labels.map(label => label.y0)),
+      Math.max(x1 + wide, dotX + 0.4, ...labels.map(label => label.x1)),
+      Math.max(y1 + high, dotY + 0.4),
+    ] as const;
+    if (all[0] < x0 || all[1] < y0 || all[2] > x1 || all[3] > y1) this.frameAll(all);
   }
 
-  /** The top of the labels above the loops. */
-  private loopLabelsTop(): number {
-    const { label } = this.sizes;
-    const tops = this.ed.design.transitions.map(({ id, from, to }) => {
+  /** The room of the labels above the loops. */
+  private loopLabels(): Box[] {
+    return this.ed.design.transitions.flatMap(({ id, from, to }) => {
       const way = from === to ? this.ways.get(id) : undefined;
-      if (!way) return Number.POSITIVE_INFINITY;
-      return way.middle[1] - (1.2 * this.labelLines(id, from).length + 0.6) * label;
+      if (!way) return [];
+      const [w, h] = this.labelSize(this.labelLines(id, from));
+      return boxAround(overLoop(way, w, h, this.px(4)), w / 2, h / 2);
     });
-    return Math.min(...tops);
+  }
+
+  private labelSize(lines: readonly string[]): readonly [w: number, h: number] {
+    const { label } = this.sizes;
+    const letters = Math.max(...lines.map(line => line.length));
+    return [(letters * letter + 0.7) * label, (lines.length * 1.2 + 0.2) * label];
   }
 
   private frameAll([x0, y0, x1, y1]: readonly [number, number, number, number]): void {
     const { clientWidth, clientHeight } = this.root;
     this.covered = this.clearance();
+    // a classroom reads it from afar
+    const larger = Number(getComputedStyle(document.body).getPropertyValue("--ui-scale")) || 1;
     // limits the scale for small diagrams, which leaves room for more states
     const high = (clientHeight - this.covered) / goodScale;
     const least = this.ed.model.frozen ? 0 : Math.min(roomToBuild, high);
     const [aside, above] = [
-      Math.max(0, clientWidth / largestScale - (x1 - x0)) / 2,
+      Math.max(0, clientWidth / (largestScale * larger) - (x1 - x0)) / 2,
       Math.max(0, least - (y1 - y0)) / 2,
     ];
     this.frame([x0 - aside, y0 - above, x1 + aside, y1 + above], { top: 8, side: 8, bottom: 8 });
@@ -267,17 +292,13 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const labels = new Map(
       design.transitions.map(({ id, from }) => [id, this.labelLines(id, from)] as const),
     );
-    const { label } = this.sizes;
-    const boxes = new Map(
-      [...labels].map(([id, lines]) => {
-        const letters = Math.max(...lines.map(line => line.length));
-        return [
-          id,
-          [(letters * letter + 0.7) * label, (lines.length * 1.2 + 0.2) * label],
-        ] as const;
-      }),
-    );
-    const places = labelPlaces(this.ways, boxes, this.states.values(), this.px(4), this.seen);
+    const boxes = new Map([...labels].map(([id, lines]) => [id, this.labelSize(lines)] as const));
+    const first = this.states.get(design.initial);
+    const others = [...this.states.values()].filter(state => state !== first);
+    this.start = first && startMark(first, this.ways.values(), others);
+    const marks = this.start ? [boxOf(this.start, 0.3)] : [];
+    const states = this.states.values();
+    const places = labelPlaces(this.ways, boxes, states, this.px(4), this.seen, marks);
     const fired = this.run?.history.at(-1)?.transition;
     const classes = (id: string) =>
       [id === fired && "fired", ed.isSelected("transition", id) && "selected"]
@@ -311,7 +332,11 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     const w = Math.max(Math.min(needed + 0.5, this.widest(id, x, y)), width.least);
     const lines = wrapItems(items, Math.floor((w - 0.3) / (letter * entry)));
     const text = 1.45 * nameSize + (lines.length > 0 ? (1.25 * lines.length + 0.55) * entry : 0);
-    return { x, y, w, h: Math.max(height, text + 0.15), name, lines };
+    const said = (list: readonly EntryItem[]) => list.map(item => item.text).join(", ");
+    const complete =
+      name === cutText(name, nameLetters(w, nameSize)) && said(lines.flat()) === said(items);
+    const whole = complete ? null : [name, said(items)].filter(Boolean).join(": ");
+    return { x, y, w, h: Math.max(height, text + 0.15), name, lines, whole };
   }
 
   /** The greatest width of a state's box that doesn't touch its neighbours. */
@@ -376,7 +401,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
     </g>`;
   }
 
-  private drawState(id: string, { x, y, w, h, name, lines }: DrawnState) {
+  private drawState(id: string, { x, y, w, h, name, lines, whole }: DrawnState) {
     const { ed } = this;
     const { name: nameSize, entry } = this.sizes;
     const top = y - h / 2;
@@ -387,16 +412,16 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
       ed.pendingFrom === id && "pending",
       !ed.model.frozen && ed.isKept({ kind: "state", id }) && "fixed",
     ].filter(Boolean);
-    const letters = Math.floor((w - 0.2) / (boldLetter * nameSize));
     const nameBase = lines.length > 0 ? top + 1.1 * nameSize : y + 0.35 * nameSize;
     const rule = top + 1.5 * nameSize;
     const free = h - 1.5 * nameSize - 1.25 * entry * lines.length;
     const firstLine = rule + free / 2 + 0.95 * entry;
     return svg`<g class=${cls.join(" ")} data-kind="state" data-id=${id}>
+      ${whole === null ? nothing : svg`<title>${whole}</title>`}
       <rect x=${x - w / 2} y=${top} width=${w} height=${h} rx="0.35" />
       ${lines.length > 0 ? svg`<line x1=${x - w / 2} y1=${rule} x2=${x + w / 2} y2=${rule} />` : nothing}
       <text class="name" x=${x} y=${nameBase} text-anchor="middle" font-size=${nameSize}
-      >${cutText(name, letters)}</text>
+      >${cutText(name, nameLetters(w, nameSize))}</text>
       ${lines.map(
         (line, i) => svg`<text class="entry" x=${x} y=${firstLine + 1.25 * entry * i}
           text-anchor="middle" font-size=${entry}>${line.map(
@@ -411,15 +436,14 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
 
   /** The dot from which an arrow leads to the state in which the program starts. */
   private drawStart() {
-    const state = this.states.get(this.ed.design.initial);
-    if (!state) return nothing;
-    const edge = state.x - state.w / 2;
-    const { y } = state;
+    if (!this.start) return nothing;
+    const { dot, tip } = this.start;
+    const turned = (Math.atan2(tip[1] - dot[1], tip[0] - dot[0]) * 180) / Math.PI;
     const [long, wide] = [Math.max(0.3, this.px(8)), Math.max(0.14, this.px(4))];
-    return svg`<g class="start">
-      <line x1=${edge - 1} y1=${y} x2=${edge - long} y2=${y} />
-      <circle cx=${edge - 1} cy=${y} r=${Math.max(0.2, this.px(5))} />
-      <path d="M${edge} ${y}L${edge - long} ${y - wide}V${y + wide}Z" />
+    return svg`<g class="start" transform="translate(${tip.join(" ")}) rotate(${turned})">
+      <line x1="-1" y1="0" x2=${-long} y2="0" />
+      <circle cx="-1" cy="0" r=${Math.max(0.2, this.px(5))} />
+      <path d="M0 0L${-long} ${-wide}V${wide}Z" />
     </g>`;
   }
 
@@ -462,6 +486,17 @@ function boundsOf({ design }: ProgramEditModel): [number, number, number, number
     Math.max(...ys) + above,
   ];
 }
+
+/** The box around a mark with so much room beside it. */
+const boxOf = ({ dot, tip }: StartMark, room: number): Box => ({
+  x0: Math.min(dot[0], tip[0]) - room,
+  y0: Math.min(dot[1], tip[1]) - room,
+  x1: Math.max(dot[0], tip[0]) + room,
+  y1: Math.max(dot[1], tip[1]) + room,
+});
+
+/** How many letters of a state's name fit into its box. */
+const nameLetters = (w: number, size: number) => Math.floor((w - 0.2) / (boldLetter * size));
 
 /** Shortens an action's name, never its value. */
 function cutName(text: string, letters: number): string {

@@ -1,5 +1,5 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
-import { type Box, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { type Box, boxAround, overlap } from "../../texts/svg.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -17,6 +17,8 @@ export interface Route {
   curve: readonly [Point, Point, Point, Point];
   /** The middle of the curve, on which it can be tapped. */
   middle: Point;
+  /** A loop's label stands over it and reaches to the left (-1), to both sides (0) or to the right (1). */
+  over?: number;
 }
 
 const areaOf = ({ x, y, w, h }: StateBox): Box => ({
@@ -57,16 +59,18 @@ function bowed(a: StateBox, b: StateBox, bow: number): Route {
   return { curve, middle: pointOn(curve, 0.5) };
 }
 
-/** A loop over the state, the next one around it. */
-function loop({ x, y, h }: StateBox, nth: number): Route {
-  const [top, size] = [y - h / 2, 0.7 + 0.45 * nth];
+/** A loop over the state, beside its other loops: around each other they would share their labels. */
+function loop({ x, y, w, h }: StateBox, nth: number, count: number): Route {
+  const apart = Math.min(1.9, (w - 1.5) / Math.max(count - 1, 1));
+  const middleX = x + (nth - (count - 1) / 2) * apart;
+  const [top, size] = [y - h / 2, 0.7];
   const curve = [
-    [x - 0.6, top],
-    [x - 0.6 - size, top - 2 * size],
-    [x + 0.6 + size, top - 2 * size],
-    [x + 0.6, top],
+    [middleX - 0.6, top],
+    [middleX - 0.6 - size, top - 2 * size],
+    [middleX + 0.6 + size, top - 2 * size],
+    [middleX + 0.6, top],
   ] as const;
-  return { curve, middle: pointOn(curve, 0.5) };
+  return { curve, middle: pointOn(curve, 0.5), over: Math.sign(middleX - x) };
 }
 
 /** How much of a curve lies under the boxes of other states. */
@@ -99,13 +103,13 @@ export function routes(
     if (!a || !b) continue;
     const nth = drawn.get(pair(from, to)) ?? 0;
     drawn.set(pair(from, to), nth + 1);
+    const count = counts.get(pair(from, to)) ?? 1;
     if (from === to) {
-      ways.set(id, loop(a, nth));
+      ways.set(id, loop(a, nth, count));
       continue;
     }
     const alone = !counts.has(pair(to, from));
-    const count = counts.get(pair(from, to)) ?? 1;
-    const bow = alone ? (nth - (count - 1) / 2) * 0.8 : 0.6 + 0.8 * nth;
+    const bow = alone ? (nth - (count - 1) / 2) * 1.2 : 0.6 + 1.2 * nth;
     const others = [...boxes.values()].filter(box => box !== a && box !== b);
     let [best, least] = [bowed(a, b, bow), Number.POSITIVE_INFINITY];
     for (const aside of [0, 1, -1, 2, -2, 3, -3]) {
@@ -125,27 +129,99 @@ const touches = ({ x0, y0, x1, y1 }: Box, [x, y]: Point): boolean =>
 const covers = ([x, y]: Point, w: number, h: number, states: readonly Box[]): boolean =>
   states.some(state => overlap(areaOf({ x, y, w, h }), state) > 0);
 
-/** Places labels of the given sizes beside their curves, where they cover the least. */
+/** The middle of a label that stands over a loop. */
+export const overLoop = (
+  { middle, over = 0 }: Pick<Route, "middle" | "over">,
+  w: number,
+  h: number,
+  gap: number,
+): Point => [middle[0] + over * (w / 2 - 0.7), middle[1] - h / 2 - gap];
+
+/** The arrow at the state in which the program starts. */
+export interface StartMark {
+  dot: Point;
+  /** Where the arrow meets the state. */
+  tip: Point;
+}
+
+/** Puts the start's mark at the first side of its state where no transition passes, or the freest. */
+export function startMark(
+  { x, y, w, h }: StateBox,
+  ways: Iterable<Route>,
+  others: Iterable<StateBox>,
+): StartMark {
+  const passing = [...ways].flatMap(({ curve }) =>
+    Array.from({ length: 21 }, (_, i) => pointOn(curve, i / 20)),
+  );
+  const boxes = [...others].map(areaOf);
+  const marks = (
+    [
+      [-1, 0],
+      [0, -1],
+      [1, 0],
+      [0, 1],
+    ] as const
+  ).map(([dx, dy]) => {
+    const tip: Point = [x + (dx * w) / 2, y + (dy * h) / 2];
+    const dot: Point = [tip[0] + dx, tip[1] + dy];
+    const along = [0.1, 0.4, 0.7, 1, 1.3].map(
+      (far): Point => [tip[0] + far * dx, tip[1] + far * dy],
+    );
+    const room = Math.min(
+      ...along.flatMap(([px, py]) => passing.map(([qx, qy]) => Math.hypot(px - qx, py - qy))),
+    );
+    const built = along.some(point => boxes.some(box => touches(box, point)));
+    return { dot, tip, room: built ? 0 : room };
+  });
+  const freest = marks.reduce((best, mark) => (mark.room > best.room ? mark : best));
+  const { dot, tip } = marks.find(({ room }) => room > 0.5) ?? freest;
+  return { dot, tip };
+}
+
+/** Boxes that cover a curve like a line of that width. */
+function stroke({ curve }: Pick<Route, "curve">, width: number): Box[] {
+  const [a, b, c, d] = curve;
+  const length = [a, b, c].reduce((sum, [x, y], i) => {
+    const [nextX, nextY] = [b, c, d][i] ?? [x, y];
+    return sum + Math.hypot(nextX - x, nextY - y);
+  }, 0);
+  const pieces = Math.min(Math.ceil(length / width), 60);
+  return Array.from({ length: pieces }, (_, i) =>
+    boxAround(pointOn(curve, (i + 0.5) / pieces), width / 2, width / 2),
+  );
+}
+
+/** A place for a label, and what it would cover there. */
+interface Choice {
+  place: Point;
+  area: Box;
+  hidden: number;
+  astray: number;
+  cost: number;
+}
+
+/**
+ * Places labels of the given sizes beside their curves, where they cover the least. `marks` are kept
+ * clear as the states are.
+ */
 export function labelPlaces(
   ways: ReadonlyMap<string, Route>,
   sizes: ReadonlyMap<string, readonly [w: number, h: number]>,
   boxes: Iterable<StateBox>,
   gap: number,
   frame: Box,
+  marks: readonly Box[] = [],
 ): Map<string, Point> {
-  const states = [...boxes].map(areaOf);
-  const along = [...ways.values()].flatMap(({ curve }) =>
-    [0.1, 0.3, 0.5, 0.7, 0.9].map(t => {
-      const [x, y] = pointOn(curve, t);
-      return { x0: x - gap / 2, y0: y - gap / 2, x1: x + gap / 2, y1: y + gap / 2 };
-    }),
+  const states = [...[...boxes].map(areaOf), ...marks];
+  const lines = new Map(
+    [...ways].map(([id, way]) => [id, stroke(way, Math.min(3 * gap, 0.8))] as const),
   );
   const placed: Box[] = [];
   const places = new Map<string, Point>();
-  for (const [id, { curve, middle }] of ways) {
+  for (const [id, { curve, middle, over }] of ways) {
     const [w, h] = sizes.get(id) ?? [0, 0];
     const [start, , , end] = curve;
-    const beside = [0.5, 0.35, 0.65, 0.2, 0.8].flatMap(t => {
+    const beside = [0.5, 0.35, 0.65, 0.2, 0.8, 0.42, 0.58, 0.27, 0.73, 0.12, 0.88].flatMap(t => {
       const [x, y] = pointOn(curve, t);
       const [[ax, ay], [bx, by]] = [pointOn(curve, t - 0.05), pointOn(curve, t + 0.05)];
       const length = Math.hypot(bx - ax, by - ay) || 1;
@@ -163,6 +239,9 @@ export function labelPlaces(
         return [x + nx * away, y + ny * away];
       });
     });
+    if (over !== undefined) {
+      beside.unshift(further => overLoop({ middle, over }, w, h, gap + further));
+    }
     // without room between its two states, the label goes above or below them
     const own = states.filter(box => touches(box, start) || touches(box, end));
     const past = (place: (further: number) => Point): Point => {
@@ -170,23 +249,38 @@ export function labelPlaces(
       while (further < 4 && covers(place(further), w + gap, h + gap, own)) further += 0.1;
       return place(further);
     };
-    const taken = [
-      // a label over a state or another label can't be read
-      ...[...states, ...placed].flatMap(box => [box, box, box]),
-      ...along,
-    ];
-    const areas = (points: readonly Point[]) => points.map(([x, y]) => areaOf({ x, y, w, h }));
-    let candidates = beside.map(place => place(0));
-    let best = chooseLabelBox(areas(candidates), taken, frame);
-    const near = areas(candidates)[best];
+    const line = stroke({ curve }, gap);
+    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+    const solid = [...states, ...placed];
+    // as far as the label can be from its curve
+    const reach = boxAround(middle, length / 2 + w + 4, length / 2 + h + 4);
+    const foreign = [...lines].flatMap(([of, boxes]) =>
+      of === id ? [] : boxes.filter(box => overlap(box, reach) > 0),
+    );
+    const covered = (area: Box, things: readonly Box[]) =>
+      things.reduce((sum, thing) => sum + overlap(area, thing), 0);
+    const cheapest = (points: readonly Point[], known?: Choice): Choice | undefined =>
+      points.reduce((best, place, i) => {
+        const area = areaOf({ x: place[0], y: place[1], w, h });
+        // a label over a state or another label can't be read
+        const hidden = covered(area, solid);
+        const outside = w * h - overlap(area, frame);
+        const least = 10 * outside + 3 * hidden + i * 1e-6 * w * h;
+        if (best && least >= best.cost) return best;
+        // at another's curve it would be read as that one's condition
+        const astray = covered(area, foreign);
+        const cost = least + 10 * astray + covered(area, line);
+        return best && cost >= best.cost ? best : { place, area, hidden, astray, cost };
+      }, known);
+    let best = cheapest(beside.map(place => place(0)));
     // beside its curve a label is found at once, even if an edge of it touches something
-    const hidden = near ? [...states, ...placed].map(box => overlap(near, box)) : [];
-    if (Math.max(0, ...hidden) > 0.12 * w * h) {
-      candidates = [...candidates, ...beside.map(past)];
-      best = chooseLabelBox(areas(candidates), taken, frame);
+    if (best && best.hidden > 0.12 * w * h) best = cheapest(beside.map(past), best);
+    if (best && best.astray > 0) {
+      const further = [0.3, 0.6, 0.9].flatMap(away => beside.map(place => place(away)));
+      best = cheapest(further, best);
     }
-    const [place, area] = [candidates[best], areas(candidates)[best]];
-    if (!place || !area) continue;
+    if (!best) continue;
+    const { place, area } = best;
     placed.push(area);
     places.set(id, place);
   }

@@ -173,7 +173,8 @@ export function programEngineError(
     case "value_out_of_range": {
       const change = readOutOfRange(message);
       if (!change) return null;
-      const { id, value: v, range } = change;
+      const { id, value, range } = change;
+      const v = rounded(Number(value));
       return labText(lang, "pg_outOfRange", { what: signalName(id), v, range });
     }
     case "operation_limit":

@@ -136,6 +136,10 @@ export class RobotPanel implements DesignKindPanel {
     return this.parts.valueLabel(key, lang, own => this.program.valueLabel(own, lang));
   }
 
+  valueMeaning(key: string, value: number): string | null {
+    return this.program.valueMeaning(key, value);
+  }
+
   engineError(code: string, message: string, lang: string): string | null {
     return this.program.engineError(code, message.replace(/^program: /, ""), lang);
   }

@@ -111,7 +111,8 @@ export class PartsPanel
 
   override selected(): TemplateResult | null {
     const { ed } = this;
-    if (!ed.selected) return null;
+    // there is nothing else on the field to choose
+    if (!ed.selected && ed.model.frozen) return null;
     const sensors = this.sensorRows();
     return html`
       ${cardTitle(this.text("rb_partsCard"))}

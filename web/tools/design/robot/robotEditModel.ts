@@ -20,6 +20,8 @@ const grid = 0.05; // m
 
 /** The operations on a robot, apart from those on its program. */
 export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOptions, never> {
+  override readonly removes = false;
+
   protected override has({ kind }: Selection): boolean {
     return kind === "robot";
   }

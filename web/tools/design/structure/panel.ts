@@ -14,6 +14,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/structure.css?url";
 import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -163,9 +164,10 @@ export class StructurePanel extends KindPanel<
     const { material, area } = bar ?? ed;
     const { materials } = ed;
     const areas = ed.areas.length > 0 ? ed.areas : [area];
+    // shown with and without a bar, so that choosing one doesn't change the room of the drawing
     const offer = (may: "material" | "area", many: boolean) =>
-      many && (bar !== undefined || ed.allowed("add_member"))
-        ? { disabled: bar !== undefined && !ed.allowed(may) }
+      many && (ed.allowed(may) || ed.allowed("add_member"))
+        ? { disabled: !ed.allowed(bar ? may : "add_member") }
         : undefined;
     const forMaterial = offer("material", materials.length > 1);
     const forArea = offer("area", areas.length > 1);
@@ -215,7 +217,7 @@ export class StructurePanel extends KindPanel<
 
   private deformedTool(): Tool[] {
     const { state, checked } = this.report;
-    if (!checked || !state || state.deformationScale <= 0) return [];
+    if (!checked || !state || state.deformationScale <= 0 || answersHidden()) return [];
     return [
       {
         id: this.id("sDeformed"),
@@ -431,8 +433,11 @@ export class StructurePanel extends KindPanel<
   }
 
   override keydown(event: KeyboardEvent): boolean {
-    const tools: Readonly<Record<string, StructureTool>> = { KeyN: "node", KeyB: "bar" };
-    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
+    const tools = new Map<string, StructureTool>([
+      ["n", "node"],
+      ["b", "bar"],
+    ]);
+    const tool = tools.get(letterOf(event));
     if (!tool) return super.keydown(event);
     this.ed.setTool(tool);
     return true;

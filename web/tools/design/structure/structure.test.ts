@@ -147,3 +147,21 @@ test.each([
 test("a structure that nothing can break is more than a thousand times safe", () => {
   expect([999.996, 1000].map(formatSafetyFactor)).toEqual(["1000", "≥ 1000"]);
 });
+
+test("a new bar is in hand, whether it ends at a node or makes one", () => {
+  const { ed } = edit({ fixedNodes: [] });
+  expect(ed.barToPoint("n1", 2, 1)).toBe(true);
+  expect(ed.selected).toEqual({ kind: "member", id: ed.design.members.at(-1)?.id });
+  expect(ed.join(ed.design.nodes.at(-1)?.id ?? "", "n3")).toBe(true);
+  expect(ed.selected).toEqual({ kind: "member", id: ed.design.members.at(-1)?.id });
+});
+
+test("the last two nodes stay", () => {
+  const { ed } = edit({ fixedNodes: [] });
+  for (const id of ["n3", "n2"]) {
+    ed.select({ kind: "node", id });
+    ed.removeSelected();
+  }
+  expect(ed.design.nodes.map(({ id }) => id)).toEqual(["n1", "n2"]);
+  expect(ed.model.refusal).toBeNull();
+});

@@ -110,7 +110,9 @@ export class StructureEditModel extends KindEditModel<
 
   override get canRemove(): boolean {
     const { selected } = this;
-    return super.canRemove && !(selected?.kind === "node" && this.isFixed(selected.id));
+    if (selected?.kind !== "node") return super.canRemove;
+    const spare = this.design.nodes.length > structureLimits.leastNodes;
+    return super.canRemove && spare && !this.isFixed(selected.id);
   }
 
   /** Rounds a point to the grid. A point just outside the building area is moved into it. */
@@ -186,8 +188,10 @@ export class StructureEditModel extends KindEditModel<
     const kept = this.model.commit(copy => {
       copy.members.push(member);
     });
-    if (kept) this.barFrom = null;
-    return kept;
+    if (!kept) return false;
+    this.barFrom = null;
+    this.hold({ kind: "member", id: member.id });
+    return true;
   }
 
   /**
@@ -206,8 +210,10 @@ export class StructureEditModel extends KindEditModel<
       copy.nodes.push({ id, x: nodeX, y: nodeY });
       copy.members.push(member);
     });
-    if (kept) this.barFrom = id;
-    return kept;
+    if (!kept) return false;
+    this.barFrom = id;
+    this.hold({ kind: "member", id: member.id });
+    return true;
   }
 
   supportOf(node: string): SupportType | undefined {
