@@ -83,6 +83,15 @@ test.describe("by touch on a phone", () => {
   });
 });
 
+test("a mirror that stands on a wall can be taken away again", async ({ page }) => {
+  await openPack(page, periscopeLesson());
+  await page.locator("#opMirror").click();
+  await tapBoard(page, [25, 14], [45, 30], [25, 14]);
+  expect(await readEditor(page)).toMatchObject({ selected: { kind: "mirror", id: "m1" } });
+  await dragOnBoard(page, [25, 14], [40, 20]);
+  expect((await read(page)).design.mirrors.at(-1)).toMatchObject({ id: "m1", x: 40, y: 20 });
+});
+
 test("a pull of a few pixels turns a mirror the way of the hand, a tap by one step", async ({
   page,
 }) => {

@@ -259,7 +259,10 @@ export class BoardKeyboard {
   nameOf(target: BoardTarget): string {
     const { kind, id, ref, part, port } = target;
     if (!kind || kind === "board") return keyboardText("kb_empty");
-    const name = this.board.describe(target) || id || ref || [part, port].filter(Boolean).join(" ");
+    // the only thing of its kind may have the kind as its id, which says nothing more
+    const own = id === kind ? "" : id;
+    const name =
+      this.board.describe(target) || own || ref || [part, port].filter(Boolean).join(" ");
     return keyboardText("kb_named", { kind: keyboardText(`kbk_${kind}`), name }).trim();
   }
 

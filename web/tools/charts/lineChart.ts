@@ -4,6 +4,7 @@ import { axisTicks, type ChartPoint, chartAxes } from "./axes.ts";
 
 export interface ChartSeries {
   id: string;
+  /** Its name in the legend; empty for a line that needs no entry of its own. */
   label: string;
   /** A CSS colour. */
   color: string;
@@ -70,11 +71,13 @@ export function lineChart(container: HTMLElement, spec: ChartSpec): void {
               stroke=${color} stroke-width="2" stroke-dasharray=${dashed ? "5 3" : nothing} />`,
         )}
     </svg>
-    <ul class="chart-legend">${series.map(
-      ({ label, color, dashed }) =>
-        html`<li><span class=${dashed ? "swatch dashed" : "swatch"}
+    <ul class="chart-legend">${series
+      .filter(({ label }) => label !== "")
+      .map(
+        ({ label, color, dashed }) =>
+          html`<li><span class=${dashed ? "swatch dashed" : "swatch"}
           ${styles({ "background-color": color })}></span>${label}</li>`,
-    )}</ul>`,
+      )}</ul>`,
     container,
   );
 }

@@ -302,8 +302,13 @@ export function switchRow(row: Row & { on: boolean; set(on: boolean): void }): T
   </label>`;
 }
 
-/** A button for something that is done to the thing. */
-export const actionRow = (row: Row & { icon?: IconName; run(): void }): TemplateResult =>
+/**
+ * A button for something that is done to the thing. Where it can be done no more, `run` is missing and
+ * the button stays, so that it keeps the focus.
+ */
+export const actionRow = (
+  row: Row & { icon?: IconName; run: (() => void) | undefined },
+): TemplateResult =>
   html`<div class="card-row"><button id=${row.id} type="button" class="btn"
-    ?disabled=${row.disabled ?? false} @click=${row.run}
+    ?disabled=${row.disabled ?? false} aria-disabled=${row.run ? nothing : "true"} @click=${() => row.run?.()}
   >${row.icon ? iconPart(row.icon) : nothing}<span class="lbl">${row.label}</span></button></div>`;

@@ -7,6 +7,23 @@ export const sameNumber = (a: number, b: number): boolean =>
 export const sameValue = (a: unknown, b: unknown): boolean =>
   typeof a === "number" && typeof b === "number" ? sameNumber(a, b) : a === b;
 
+/**
+ * Adds the lesson's own value to those offered, so that it can be restored. A number takes its place
+ * among the others, which are reached by steps.
+ */
+export function withOwn<Value extends string | number>(
+  offered: readonly Value[],
+  own: Value | undefined,
+): readonly Value[] {
+  const known = own === undefined || offered.some(value => sameValue(value, own));
+  if (known || offered.length === 0) return offered;
+  const next =
+    typeof own === "number"
+      ? offered.findIndex(value => typeof value === "number" && value > own)
+      : 0;
+  return next < 0 ? [...offered, own] : [...offered.slice(0, next), own, ...offered.slice(next)];
+}
+
 /** The entry after the present one, at the end the first; also for a value that isn't in the list. */
 export function nextIn<Value>(
   list: readonly Value[],

@@ -80,6 +80,10 @@ test("a setting steps on the lesson's values, wherever it stands", () => {
   // without a limit the signal is quicker than with any
   expect(after(["rate", 1])).toEqual([undefined, false]);
   expect(after(["rate", -1])).toEqual([50, true]);
+  // an actuator that can't move at all isn't offered
+  const { ed } = edit({ ranges: { rate: [0, 50, 5] } });
+  ed.set("rate", 5);
+  expect([ed.stepNow("rate"), ed.canNudge("rate", -1), ed.lastStep("rate")]).toEqual([0, false, 9]);
   // the first set value isn't on the steps, and stays
   expect(after(["setpoint", 1])).toEqual([70, true]);
   expect(after(["sample", 1])).toEqual([0.1, false]);

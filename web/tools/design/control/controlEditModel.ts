@@ -145,9 +145,17 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
     return settings[setting].read(this.design);
   }
 
+  /** Returns the lesson's range, without the steps at which the loop couldn't run. */
+  private rangeOf(setting: ControlSetting): [number, number, number] | undefined {
+    const range = this.options.ranges?.[setting];
+    if (!range || range[0] > 0 || (setting !== "rate" && setting !== "sample")) return range;
+    const [lowest, highest, step] = range;
+    return [roundTo(lowest + (Math.floor(-lowest / step + 1e-6) + 1) * step, 9), highest, step];
+  }
+
   /** Returns the number of the highest step, or null if the setting can't be changed. */
   lastStep(setting: ControlSetting): number | null {
-    const range = this.options.ranges?.[setting];
+    const range = this.rangeOf(setting);
     if (!range || !this.allowed(settings[setting].operation)) return null;
     const [lowest, highest, step] = range;
     // rounds down, because the rules refuse a highest value that lies between two steps
@@ -159,13 +167,13 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
    * absent.
    */
   stepNow(setting: ControlSetting): number {
-    const [lowest, , step] = this.options.ranges?.[setting] ?? [0, 0, 1];
+    const [lowest, , step] = this.rangeOf(setting) ?? [0, 0, 1];
     const value = this.value(setting);
     return value === undefined ? Number.POSITIVE_INFINITY : (value - lowest) / step;
   }
 
   valueAt(setting: ControlSetting, step: number): number {
-    const [lowest, , size] = this.options.ranges?.[setting] ?? [0, 0, 1];
+    const [lowest, , size] = this.rangeOf(setting) ?? [0, 0, 1];
     return roundTo(lowest + step * size, 9);
   }
 

@@ -1,5 +1,6 @@
 import { nothing, render, svg } from "lit-html";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { wrapText } from "../../texts/svg.ts";
@@ -275,8 +276,10 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
         y0,
         y1: middle,
         lines: outputs,
-        // in guided mode the scale must not give the result away
-        range: outputRange(ed.design, frozen ? output : response.output, before?.output ?? []),
+        // before the result may be seen, the scale must not give it away
+        range: answersHidden()
+          ? outputRange(ed.design)
+          : outputRange(ed.design, frozen ? output : response.output, before?.output ?? []),
         unit: words.quantityUnit(),
       })}
       ${

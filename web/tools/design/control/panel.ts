@@ -16,7 +16,7 @@ import type { BodyPose } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/controlLoop.css?url";
-import { lineChart } from "../../charts/lineChart.ts";
+import { type ChartSeries, lineChart } from "../../charts/lineChart.ts";
 import {
   cardNote,
   cardTitle,
@@ -517,6 +517,16 @@ export class ControlPanel
       summary: this.summary(y, r, time),
     });
     const { min, max } = design.actuator;
+    const limit = (id: string, value: number, label = ""): ChartSeries => ({
+      id,
+      label,
+      color: "#6b7280",
+      dashed: true,
+      points: [
+        [0, value],
+        [response.end.time, value],
+      ],
+    });
     lineChart(signals, {
       ...common,
       series: [
@@ -526,6 +536,8 @@ export class ControlPanel
           color: "#1b6e3c",
           points: until(response.signal, time),
         },
+        limit("max", max, this.text("ct_limits")),
+        limit("min", min),
       ],
       yUnit: "%",
       yRange: [min, max],

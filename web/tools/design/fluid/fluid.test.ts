@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from "vitest";
+import { describe, expect, it, test, vi } from "vitest";
 import {
   type FluidDesign,
   fluidLimits,
@@ -13,6 +13,9 @@ import { FluidEditModel } from "./fluidEditModel.ts";
 import { FluidPanel } from "./panel.ts";
 import { pressureAlong, valveShare } from "./pressureAlong.ts";
 import { flowText, fluidEngineError, fluidValueLabel } from "./texts.ts";
+
+// the page on which answers may be hidden
+vi.stubGlobal("document", { body: { classList: { contains: () => false } } });
 
 /** A tank that feeds an outlet over a node between them. */
 const network: FluidDesign = {
@@ -181,6 +184,13 @@ test("what was fitted or taken away can be had back as it was", () => {
   expect(ed.setTank("top", undefined)).toBe(true);
   expect(ed.setTank("top", 0.5)).toBe(true);
   expect(model.design).toEqual(network);
+
+  const oil = { density: 900, viscosity: 80 };
+  const liquids = edit({ operations: ["fluid"], fluids: [oil] });
+  liquids.ed.nextLiquid();
+  expect(liquids.model.design.fluid).toEqual(oil);
+  liquids.ed.nextLiquid();
+  expect(liquids.model.design).toEqual(network);
 });
 
 test("a node that is raised takes its new pipes along, and back home it leaves no step", () => {

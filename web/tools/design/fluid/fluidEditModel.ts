@@ -363,9 +363,16 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
 
   // The liquid
 
-  /** Changes to the next liquid that the lesson offers. */
+  /** The liquids to choose from: the lesson's own, so that it can be restored, and those offered. */
+  get liquids(): readonly FluidLiquid[] {
+    if (!this.allowed("fluid")) return [];
+    const { fluids = [] } = this.options;
+    const { fluid } = this.model.start;
+    return fluids.some(one => sameLiquid(one, fluid)) ? fluids : [fluid, ...fluids];
+  }
+
   nextLiquid(): boolean {
-    const next = nextIn(this.options.fluids ?? [], this.design.fluid, sameLiquid);
+    const next = nextIn(this.liquids, this.design.fluid, sameLiquid);
     if (!next) return false;
     return this.model.commit(copy => {
       copy.fluid = structuredClone(next);

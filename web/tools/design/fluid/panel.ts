@@ -12,8 +12,10 @@ import {
 } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/fluid.css?url";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
 import { nextIn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -72,9 +74,11 @@ export class FluidPanel
 
   /**
    * Solving a network takes less time than drawing it, so the flows follow every step of an edit without
-   * an engine run. In guided mode there is no solution before the run, because it would give the answer away.
+   * an engine run. In guided mode there is no solution before the run, because it would give the answer
+   * away, and while answers are hidden there is none at all.
    */
   get solution(): SolvedNetwork | null {
+    if (answersHidden()) return null;
     const { state, values } = this.report;
     const { model } = this.ui;
     if (model.frozen) return state && values ? { state, values } : null;
@@ -129,7 +133,7 @@ export class FluidPanel
         },
       ]),
       ...this.diameterTool(),
-      ...(ed.allowed("fluid") && (ed.options.fluids?.length ?? 0) > 0 ? [liquid] : []),
+      ...(ed.liquids.length > 1 ? [liquid] : []),
     ];
   }
 
@@ -224,7 +228,6 @@ export class FluidPanel
                 p: pressureText(pump.pressure, lang),
                 a: this.called("node", pipe.a),
                 b: this.called("node", pipe.b),
-                w: threeDigits(this.value(`pump_power:${id}`) ?? 0),
               }),
             )
           : nothing
@@ -319,6 +322,7 @@ export class FluidPanel
     const flow = this.value(`flow:${id}`);
     if (flow === undefined) return nothing;
     const { lang } = this;
+    const power = this.value(`pump_power:${id}`);
     const [from, to] = flow >= 0 ? [a, b] : [b, a];
     if (Math.abs(flow) < 1e-9) {
       return html`<div class="answer">${cardNote(this.text("fl_pipeStill"))}</div>`;
@@ -340,6 +344,7 @@ export class FluidPanel
       ${cardNote(
         this.text("fl_pipeLoss", { p: pressureText(this.value(`friction_loss:${id}`) ?? 0, lang) }),
       )}
+      ${power === undefined ? nothing : cardNote(this.text("fl_pumpPower", { w: threeDigits(power) }))}
     </div>`;
   }
 
@@ -500,7 +505,7 @@ export class FluidPanel
   }
 
   override keydown(event: KeyboardEvent): boolean {
-    if (event.code !== "KeyP" || !this.ed.allowed("pipe")) return super.keydown(event);
+    if (letterOf(event) !== "p" || !this.ed.allowed("pipe")) return super.keydown(event);
     this.takePipe();
     return true;
   }

@@ -595,6 +595,12 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     });
     const taken = [
       ...pipes.flatMap(({ route, pipe }) => boxesAlong(route, this.widthOf(pipe) / 2, this.px(18))),
+      ...pipes.flatMap(({ route: { from, to }, pipe: { pump, valve } }) =>
+        [...(pump ? [pumpShare] : []), ...(valve ? [valveShare] : [])].map(share => {
+          const [x, y] = [0, 1].map(axis => from[axis]! + (to[axis]! - from[axis]!) * share);
+          return around([x!, y!], 12, 12, 12, 12);
+        }),
+      ),
       ...(ed.fromSide ? [{ ...frame, x1: vb.x + this.px(this.measure) }] : []),
       ...nodes.flatMap(node => {
         const place = this.placeOf(node);

@@ -35,6 +35,7 @@ import {
   type OpticsKind,
   opticsLists,
 } from "./opticsEditModel.ts";
+import { shownLight } from "./shownLight.ts";
 import { degrees, hintKey } from "./texts.ts";
 
 export interface BenchWords extends BoardVoice {
@@ -115,19 +116,24 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
 
   // Pointing
 
-  /** Returns the nearest thing within a distance of a point. */
+  /**
+   * Returns the nearest thing within a distance of a point. Of things on top of each other it is one
+   * that can be moved, because a wall that stays would keep it from being taken.
+   */
   private elementNear(point: Point, within: number): BoardTarget | undefined {
-    let nearest: BoardTarget | undefined;
-    let least = within;
+    let nearest: { kind: OpticsKind; id: string; distance: number } | undefined;
     for (const kind of standing) {
       for (const element of this.ed.design[opticsLists[kind]] ?? []) {
+        const { id } = element;
         const distance = distanceTo(element, point);
-        if (distance > least) continue;
-        nearest = { kind, id: element.id };
-        least = distance;
+        if (distance > within) continue;
+        const nearer = (nearest?.distance ?? Number.POSITIVE_INFINITY) - distance;
+        const beside = Math.abs(nearer) <= this.cm(1);
+        const better = beside && nearest && this.ed.canMove(id) !== this.ed.canMove(nearest.id);
+        if (better ? this.ed.canMove(id) : nearer >= 0) nearest = { kind, id, distance };
       }
     }
-    return nearest;
+    return nearest && { kind: nearest.kind, id: nearest.id };
   }
 
   override pick(event: BoardEvent): BoardTarget {
@@ -284,7 +290,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       this.fit();
       return;
     }
-    const { report } = lightOn(design);
+    const report = shownLight(lightOn(design).report);
     const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
     const labels = new LabelRoom(this.roomForTexts, [
       ...this.knobBox(),
@@ -492,14 +498,15 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   /**
-   * Draws the normal where the first ray meets a mirror or a medium, with the angles between it and the
+   * Draws the normal where the first ray meets a thing that turns it, with the angles between it and the
    * ray before and after.
    */
   private drawAngles({ marks, rays }: OpticsReport, labels: LabelRoom) {
-    const { mirrors = [], media = [] } = this.ed.design;
+    const { mirrors = [], lenses = [], media = [] } = this.ed.design;
     const selected = this.ed.selected?.id;
-    // the selected thing comes first, so that its numbers find space
-    const order = [...mirrors, ...media]
+    // the rays at a lens leave space for its angles only while it is selected, and the selected thing
+    // comes first, so that its numbers find space
+    const order = [...mirrors, ...media, ...lenses.filter(({ id }) => id === selected)]
       .filter(({ id }) => Object.hasOwn(marks, id))
       .sort((a, b) => Number(b.id === selected) - Number(a.id === selected));
     return drawEach(order.slice(0, this.small ? 1 : undefined), ({ id }) => {

@@ -10,6 +10,8 @@ import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import sheet from "../../../styles/optics.css?url";
 import { cardNote, cardTitle, factRow, stepperRow } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
+import { withOwn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
@@ -26,6 +28,7 @@ import {
   type OpticsTool,
 } from "./opticsEditModel.ts";
 import { opticsScene } from "./scene.ts";
+import { shownLight } from "./shownLight.ts";
 import {
   degrees,
   givenName,
@@ -153,8 +156,10 @@ export class OpticsPanel
         : nothing
     }
       ${cardNote(this.text("op_mediumInfo", { mat: this.materialName(material), n: rounded(n) }))}
-      ${critical === undefined ? nothing : cardNote(this.text("op_critical", { a: degrees(critical) }))}
-      ${reflections > 0 ? cardNote(this.text("op_tirCount", { n: rounded(reflections) })) : nothing}`;
+      <div class="answer">
+        ${critical === undefined ? nothing : cardNote(this.text("op_critical", { a: degrees(critical) }))}
+        ${reflections > 0 ? cardNote(this.text("op_tirCount", { n: rounded(reflections) })) : nothing}
+      </div>`;
   }
 
   private placeRows(
@@ -271,14 +276,15 @@ export class OpticsPanel
   }
 
   override scene(design: OpticsDesign, low: boolean): DesignScene {
-    return opticsScene(design, low, lightOn(design).report);
+    return opticsScene(design, low, shownLight(lightOn(design).report));
   }
 
   override keydown(event: KeyboardEvent): boolean {
     const { selected } = this.ed;
-    const tools: Readonly<Record<string, OpticsTool>> = { KeyM: "mirror", KeyL: "lens" };
-    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
-    if (event.code === "KeyR" && selected) {
+    const tools: Readonly<Record<string, OpticsTool>> = { m: "mirror", l: "lens" };
+    const letter = letterOf(event);
+    const tool = Object.hasOwn(tools, letter) ? tools[letter] : undefined;
+    if (letter === "r" && selected) {
       const way = event.shiftKey ? -1 : 1;
       this.attempt(() => this.ed.turn(selected.kind, selected.id, way));
     } else if (tool && this.ed.offers(tool)) {
@@ -293,7 +299,3 @@ export class OpticsPanel
     return { ...super.info(), drawn: this.editor?.drawn() ?? null };
   }
 }
-
-/** Adds the lesson's own value to those offered, so that it can be restored. */
-const withOwn = <Value>(offered: readonly Value[], own: Value | undefined): readonly Value[] =>
-  own === undefined || offered.includes(own) ? offered : [own, ...offered];

@@ -1,6 +1,7 @@
 import { nothing, render, svg } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { type Box, boxAround, cutText, wrapText } from "../../texts/svg.ts";
@@ -158,7 +159,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
 
   private get run(): ProgramReport | null {
     const { state, checked, running } = this.report;
-    return checked || running ? state : null;
+    return (checked || running) && !answersHidden() ? state : null;
   }
 
   private get active(): string | null {

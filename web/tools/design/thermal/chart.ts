@@ -23,6 +23,13 @@ export class TemperatureTrace {
     this.time = -1;
   }
 
+  /** Drops the last run; the new one begins with the design's temperatures. */
+  begin({ bodies }: ThermalDesign, ids: string[]): void {
+    this.clear();
+    const temperatures = Object.fromEntries(bodies.map(({ id, initial }) => [id, initial]));
+    this.add({ time: 0, temperatures }, ids);
+  }
+
   /** Adds the temperatures of these bodies. A time before the newest sample begins a new run. */
   add({ time, temperatures }: Pick<ThermalReport, "time" | "temperatures">, ids: string[]): void {
     if (time < this.time) this.clear();

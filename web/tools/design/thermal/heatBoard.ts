@@ -10,6 +10,7 @@ import {
 import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
@@ -38,7 +39,7 @@ export interface HeatWords extends BoardVoice {
   surroundings(celsius: number): string;
 }
 
-const reach = { touch: 16, other: 5 }; // px around a body
+const reach = { touch: 24, other: 10 }; // px around a body
 const largestUnit = 88; // px; a small network doesn't fill a large screen
 const leastFlow = 0.005; // W; smaller flows would be written as 0
 const grey: Rgb = [0.6, 0.62, 0.65];
@@ -244,10 +245,13 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
 
   // Drawing
 
-  /** The report to draw. There is none until the learner has started a run or a check. */
+  /**
+   * The report to draw. There is none until the learner has started a run or a check, nor while
+   * answers are hidden.
+   */
   private get outcome(): ThermalReport | null {
     const { state, checked, running } = this.report;
-    return checked || running ? state : null;
+    return (checked || running) && !answersHidden() ? state : null;
   }
 
   /** Returns a size that grows with the drawing, but stays between two sizes in pixels. */

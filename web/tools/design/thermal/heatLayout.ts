@@ -239,8 +239,11 @@ function straight([a, b]: readonly [Point, Point]): HeatLine {
 
 // Heat paths between bodies
 
-/** How far the middle of a path is off the straight line, in units. */
-const bowChoices = [0, 0.8, -0.8, 1.6, -1.6, 2.3, -2.3, 3.2, -3.2];
+/**
+ * How far the middle of a path is off the straight line, in units. The steps are wider than a wall, so
+ * that paths side by side don't touch.
+ */
+const bowChoices = [0, 1.1, -1.1, 2.2, -2.2, 3.3, -3.3, 4.4, -4.4];
 const samples = 24;
 
 /**

@@ -15,6 +15,8 @@ import { joinNames } from "../../../i18n/languageTags.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/thermal.css?url";
 import { actionRow, cardNote, cardTitle, factRow } from "../../editing/cardRows.ts";
+import { letterOf } from "../../editing/editKeys.ts";
+import { withOwn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
@@ -176,8 +178,9 @@ export class ThermalPanel
   }
 
   override keydown(event: KeyboardEvent): boolean {
-    const tools: Readonly<Record<string, ThermalTool>> = { KeyL: "link", KeyT: "sensor" };
-    const tool = Object.hasOwn(tools, event.code) ? tools[event.code] : undefined;
+    const tools: Readonly<Record<string, ThermalTool>> = { l: "link", t: "sensor" };
+    const letter = letterOf(event);
+    const tool = Object.hasOwn(tools, letter) ? tools[letter] : undefined;
     if (!tool || !this.ed.offers(tool)) return super.keydown(event);
     this.ed.setTool(tool);
     return true;
@@ -196,12 +199,12 @@ export class ThermalPanel
     super.showReport(this.scaled(report as ShownReport<ThermalReport>));
     const { state, running } = this.report;
     if (running && state) {
+      const { design } = this.ed;
+      const charted = thermalChartBodies(design, this.name).map(({ id }) => id);
       // a new run may first be seen later than the moment at which the previous one was stopped
-      if (!wasRunning && state.time !== this.trace.time) this.trace.clear();
-      this.trace.add(
-        state,
-        thermalChartBodies(this.ed.design, this.name).map(({ id }) => id),
-      );
+      const begins = wasRunning ? state.time < this.trace.time : state.time !== this.trace.time;
+      if (begins) this.trace.begin(design, charted);
+      this.trace.add(state, charted);
     }
     this.colourScene();
   }
@@ -295,13 +298,14 @@ export class ThermalPanel
     if (!body) return nothing;
     const { material, mass, initial, fixed } = body;
     if (fixed) return cardNote(this.text("th_fixedBody", { t: temperatureText(initial) }));
+    const own = ed.model.start.bodies.find(one => one.id === id);
     const { specificHeat = 0 } = ed.design.materials.find(one => one.id === material) ?? {};
     return html`
       ${this.property({
         id: this.id("thMaterial"),
         label: this.text("th_material"),
         value: material,
-        offered: ed.options.materials,
+        offered: withOwn(ed.options.materials ?? [], own?.material),
         may: ed.allowed("material"),
         word: value => this.materialName(value),
         set: value => ed.setBody(id, { material: value }),
@@ -310,7 +314,7 @@ export class ThermalPanel
         id: this.id("thMass"),
         label: this.text("th_mass"),
         value: mass ?? 0,
-        offered: ed.options.masses,
+        offered: withOwn(ed.options.masses ?? [], own?.mass),
         may: ed.allowed("mass"),
         word: value => this.quantity(value, "kg"),
         set: value => ed.setBody(id, { mass: value }),
@@ -327,6 +331,7 @@ export class ThermalPanel
     const link = ed.link(id);
     if (!link) return nothing;
     const { area, film, layers = [] } = link;
+    const own = ed.model.start.links.find(one => one.id === id);
     const open = !ed.isLocked(id);
     const may = (...operations: string[]) => open && operations.some(one => ed.allowed(one));
     return html`
@@ -336,7 +341,7 @@ export class ThermalPanel
           id: this.id(`thLayer${i}`),
           label: this.text("th_layer", { n: i + 1 }),
           value: material,
-          offered: ed.options.materials,
+          offered: ed.layerMaterials(id, i),
           may: may("material", "layers"),
           word: value => this.materialName(value),
           set: value => ed.setLayer(id, i, { material: value }),
@@ -345,13 +350,13 @@ export class ThermalPanel
           id: this.id(`thThickness${i}`),
           label: this.text("th_thickness", { n: i + 1 }),
           value: thickness,
-          offered: ed.options.thicknesses,
+          offered: ed.layerThicknesses(id, i),
           may: may("thickness", "layers"),
           word: value => this.quantity(value, "mm", 2),
           set: value => ed.setLayer(id, i, { thickness: value }),
         })}
         ${
-          ed.canRemoveLayer(id)
+          ed.canRemoveLayer(id, i)
             ? actionRow({
                 id: this.id(`thRemoveLayer${i}`),
                 label: this.text("th_removeLayer", { n: i + 1 }),
@@ -362,12 +367,12 @@ export class ThermalPanel
         }`,
       )}
       ${
-        ed.canAddLayer(id)
+        ed.offersLayers(id)
           ? actionRow({
               id: this.id("thAddLayer"),
               label: this.text("th_addLayer"),
               icon: "plus",
-              run: () => this.attempt(() => ed.addLayer(id)),
+              run: ed.canAddLayer(id) ? () => this.attempt(() => ed.addLayer(id)) : undefined,
             })
           : nothing
       }
@@ -375,7 +380,7 @@ export class ThermalPanel
         id: this.id("thArea"),
         label: this.text("th_area"),
         value: area,
-        offered: ed.options.areas,
+        offered: withOwn(ed.options.areas ?? [], own?.area),
         may: may("area"),
         word: value => this.quantity(value, "m2", 5),
         set: value => ed.setLink(id, { area: value }),
@@ -387,7 +392,7 @@ export class ThermalPanel
               id: this.id("thFilm"),
               label: this.text("th_film"),
               value: film,
-              offered: ed.options.films,
+              offered: withOwn(ed.options.films ?? [], own?.film),
               may: may("film"),
               word: value => this.quantity(value, "film", 1),
               set: value => ed.setLink(id, { film: value }),
@@ -423,7 +428,10 @@ export class ThermalPanel
         id: this.id("thPower"),
         label: this.text("th_power"),
         value: power,
-        offered: ed.options.powers,
+        offered: withOwn(
+          ed.options.powers ?? [],
+          ed.model.start.heaters?.find(one => one.id === id)?.power,
+        ),
         may: ed.allowed("power"),
         word: value => this.quantity(value, "W", 1),
         set: value => ed.setPower(id, value),

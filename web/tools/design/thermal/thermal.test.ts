@@ -93,7 +93,34 @@ it("a path without its last layer keeps its surface and no empty list", () => {
     area: 0.2,
     film: 50,
   });
-  expect([ed.canRemoveLayer("l1"), ed.canAddLayer("l2")]).toEqual([false, false]);
+  expect([ed.canRemoveLayer("l1", 0), ed.canAddLayer("l2")]).toEqual([false, false]);
+});
+
+it("a wall's card offers exactly what the task accepts, and the lesson's own layers again", () => {
+  const foam = { material: "foam", thickness: 10 };
+  const wall: ThermalDesign = {
+    ...start,
+    materials: [...start.materials, { ...start.materials[1]!, id: "foam" }],
+    links: [{ id: "l1", a: "a", b: "b", area: 0.1, layers: [start.links[0]!.layers![0]!, foam] }],
+  };
+  const { ed, model } = editing({ materials: ["wool", "foam"], maxLayers: 3 }, wall);
+  const offered = () => [0, 1].map(layer => ed.layerMaterials("l1", layer));
+  const actions = () => [
+    ed.canAddLayer("l1"),
+    ed.canRemoveLayer("l1", 0),
+    ed.canRemoveLayer("l1", 1),
+  ];
+  // beside the layer of iron, which isn't offered, nothing may change
+  expect(offered()).toEqual([["iron", "wool", "foam"], ["foam"]]);
+  expect(actions()).toEqual([false, true, false]);
+  expect(ed.setLayer("l1", 0, { material: "wool" })).toBe(true);
+  expect(offered()).toEqual([
+    ["iron", "wool", "foam"],
+    ["wool", "foam"],
+  ]);
+  expect(actions()).toEqual([true, true, true]);
+  expect(ed.setLayer("l1", 0, { material: "iron" })).toBe(true);
+  expect(model.design).toEqual(wall);
 });
 
 it("an author's body beside another gets room in the drawing, and a key never removes it", () => {

@@ -1,3 +1,4 @@
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import {
   ambient,
   type ThermalBody,
@@ -10,6 +11,7 @@ import {
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { sameNumber, withOwn } from "../../editing/offered.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
 
@@ -153,21 +155,65 @@ export class ThermalEditModel extends KindEditModel<
   }
 
   setLayer(id: string, index: number, change: Partial<ThermalLayer>): boolean {
-    return this.setLayers(id, layers =>
-      layers.map((layer, i) => (i === index ? { ...layer, ...change } : layer)),
+    return this.setLayers(id, () => this.replaced(id, index, change));
+  }
+
+  private replaced(id: string, index: number, change: Partial<ThermalLayer>): ThermalLayer[] {
+    return this.layers(id).map((layer, i) => (i === index ? { ...layer, ...change } : layer));
+  }
+
+  /**
+   * Whether a path may have these layers. The lesson's own are always accepted, but next to a changed
+   * layer every other one has to be offered too.
+   */
+  private accepts(id: string, layers: readonly ThermalLayer[]): boolean {
+    const { materials = [], thicknesses = [] } = this.options;
+    return (
+      this.model.author ||
+      sameValue(this.ownLayers(id), layers) ||
+      layers.every(
+        ({ material, thickness }) =>
+          materials.includes(material) && thicknesses.some(one => sameNumber(one, thickness)),
+      )
+    );
+  }
+
+  private ownLayers(id: string): readonly ThermalLayer[] {
+    return this.model.start.links.find(link => link.id === id)?.layers ?? [];
+  }
+
+  private layers(id: string): readonly ThermalLayer[] {
+    return this.link(id)?.layers ?? [];
+  }
+
+  layerMaterials(id: string, index: number): string[] {
+    const offered = withOwn(this.options.materials ?? [], this.ownLayers(id)[index]?.material);
+    return offered.filter(material => this.accepts(id, this.replaced(id, index, { material })));
+  }
+
+  layerThicknesses(id: string, index: number): number[] {
+    const offered = withOwn(this.options.thicknesses ?? [], this.ownLayers(id)[index]?.thickness);
+    return offered.filter(thickness => this.accepts(id, this.replaced(id, index, { thickness })));
+  }
+
+  /** Whether layers can be added to the path, at least after others have been removed. */
+  offersLayers(id: string): boolean {
+    const layer = this.newLayer;
+    return (
+      this.canLayer(id) && layer !== undefined && this.accepts(id, [...this.layers(id), layer])
     );
   }
 
   canAddLayer(id: string): boolean {
     const most = this.options.maxLayers ?? thermalLimits.layers;
-    const { layers = [] } = this.link(id) ?? {};
-    return this.canLayer(id) && this.newLayer !== undefined && layers.length < most;
+    return this.offersLayers(id) && this.layers(id).length < most;
   }
 
   /** A path must keep a layer unless it has a surface. */
-  canRemoveLayer(id: string): boolean {
-    const { layers = [], film } = this.link(id) ?? {};
-    return this.canLayer(id) && (layers.length > 1 || film !== undefined);
+  canRemoveLayer(id: string, index: number): boolean {
+    const rest = this.layers(id).filter((_, i) => i !== index);
+    const needed = rest.length === 0 && this.link(id)?.film === undefined;
+    return this.canLayer(id) && !needed && this.accepts(id, rest);
   }
 
   private canLayer(id: string): boolean {
