@@ -213,6 +213,11 @@ export function nameWithValue(tag: string, name: string, value: string): string 
   return isRightToLeft(tag) ? inReadingOrder([name, value], ": ") : `${name}: ${value}`;
 }
 
+/** "Red on": a name and a word about it, in reading order; a part's card says "R1 – Resistor" so. */
+export function nameWithWord(tag: string, name: string, word: string, between = " "): string {
+  return isRightToLeft(tag) ? inReadingOrder([name, word], between) : [name, word].join(between);
+}
+
 /** "a, b, c": names that may be in different scripts, in reading order. */
 export function joinNames(tag: string, names: readonly string[]): string {
   return isRightToLeft(tag) ? inReadingOrder(names, "، ") : names.join(", ");

@@ -33,8 +33,8 @@ export function actionsForm(form: ProgramForm, list: ActionList): TemplateResult
   const { id, actions, editable, set } = list;
   const switches = switchesOf(form);
   if (!editable) {
-    const said = actions.map(action => actionText(action, words, switches)).join(", ");
-    return cardNote(said || text("pg_noActions"));
+    const said = actions.map(action => actionText(action, words, switches));
+    return cardNote(words.list(said) || text("pg_noActions"));
   }
   const change = (next: ProgramAction[]) => attempt(() => set(next));
   const offered = [...ed.outputs, ...ed.variables];

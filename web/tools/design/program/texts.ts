@@ -12,7 +12,7 @@ import {
 import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText, labTexts } from "../../../i18n/labTexts.ts";
-import { joinPath } from "../../../i18n/languageTags.ts";
+import { joinNames, joinPath, nameWithWord } from "../../../i18n/languageTags.ts";
 import { type ObjectValueWords, rounded, wordValue } from "../words.ts";
 import { signalOf } from "./conditions.ts";
 
@@ -23,6 +23,9 @@ export interface ProgramWords {
   not: string;
   on: string;
   off: string;
+  /** An output with its state: "Lamp on". */
+  switched(name: string, state: string): string;
+  list(names: readonly string[]): string;
   after(seconds: string | number): string;
   /** Returns the lesson's name for an input, output, variable or monitor. */
   name(id: string): string;
@@ -39,6 +42,8 @@ export function programWords(pack: LessonPack, design: ProgramDesign, lang: stri
     not: labText(lang, "pg_not"),
     on: labText(lang, "pg_on"),
     off: labText(lang, "pg_off"),
+    switched: (name, state) => nameWithWord(lang, name, state),
+    list: names => joinNames(lang, names),
     after: s => labText(lang, "pg_after", { s }),
     name: id => {
       const nameKey = nameKeys.get(id);
@@ -100,7 +105,7 @@ export function actionText(
   if ("dec" in action) return `${words.name(action.dec)} − ${rounded(action.by ?? 1)}`;
   const id = "set" in action ? action.set : action.let;
   if (switches.has(id) && typeof action.to === "number") {
-    return `${words.name(id)} ${action.to === 1 ? words.on : words.off}`;
+    return words.switched(words.name(id), action.to === 1 ? words.on : words.off);
   }
   return `${words.name(id)} = ${operandText(action.to, words)}`;
 }

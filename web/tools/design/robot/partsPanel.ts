@@ -15,7 +15,7 @@ import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
 import { labTexts } from "../../../i18n/labTexts.ts";
-import { directionArrow } from "../../../i18n/languageTags.ts";
+import { directionArrow, nameWithWord } from "../../../i18n/languageTags.ts";
 import {
   type Choice,
   cardHead,
@@ -174,7 +174,7 @@ export class PartsPanel
     return offered.map(sensor =>
       switchRow({
         id: this.id(`rbs_${sensor.id}`),
-        label: `${this.sensorName(sensor)} – ${info(sensor)}`,
+        label: nameWithWord(this.lang, this.sensorName(sensor), info(sensor), " – "),
         on: sensors.some(({ id }) => id === sensor.id),
         set: on => this.attempt(() => ed.setSensor(sensor.id, on)),
       }),
@@ -220,7 +220,7 @@ export class PartsPanel
         : type === "bool";
     return this.linkRow(
       this.id(`rbw_${sensor.id}`),
-      `${this.sensorName(sensor)} ${this.arrow()}`,
+      nameWithWord(this.lang, this.sensorName(sensor), this.arrow()),
       (program.inputs ?? []).filter(fits),
       links.sensors?.find(link => link.sensor === sensor.id)?.input,
       input => ed.linkSensor(sensor.id, input),
@@ -232,7 +232,7 @@ export class PartsPanel
     const { program, links } = ed.design;
     return this.linkRow(
       this.id(`rbm_${motor}`),
-      `${this.text(`rb_${motor}Motor`)} ${this.arrow(true)}`,
+      nameWithWord(this.lang, this.text(`rb_${motor}Motor`), this.arrow(true)),
       program.outputs.filter(
         ({ type, min = 0, max = 0 }) => type === "bool" || (min >= -100 && max <= 100),
       ),
