@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { expectAccessible, tabTo } from "./accessible.ts";
 import { expect, test } from "./page.ts";
 import {
@@ -152,6 +153,45 @@ test("what can't be saved is said, and given up only by its author", async ({ pa
   await expect(page.locator("#sStatus")).toHaveText("Draft restored: Safe");
 });
 
+test("a backup has what the full device couldn't keep, and a deleted draft stays deleted", async ({
+  page,
+  context,
+}) => {
+  await newLesson(page, "Structure");
+  const title = page.locator('[data-k="info::title:en"]');
+  await title.fill("First");
+  await expect(page.locator("#sSaved")).toHaveText("Saved on this device");
+  await page.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    Object.assign(window, { emptied: () => Object.assign(IDBObjectStore.prototype, { put }) });
+    const full = () => {
+      throw new DOMException("disk full", "QuotaExceededError");
+    };
+    Object.assign(IDBObjectStore.prototype, { put: full });
+  });
+  await title.fill("Second");
+  await expect(page.locator("#sSaved")).toHaveClass("failed");
+  await page.evaluate(() => dispatchEvent(new Event("visibilitychange")));
+  await page.locator("#sMore").click();
+  await page.locator("#sDraftsOpen").click();
+  const download = page.waitForEvent("download");
+  await page.locator("#drBackup").click();
+  const backup = JSON.parse(await readFile(await (await download).path(), "utf8"));
+  expect(backup.drafts.map(({ title }: { title: string }) => title)).toEqual(["Second"]);
+
+  // the other window goes along, and what the closing page had kept doesn't come back
+  const other = await context.newPage();
+  await other.goto("studio.html?lang=en");
+  await expect(other.locator("#sStatus")).toContainText("Draft restored");
+  await page.evaluate(() => (window as unknown as { emptied(): void }).emptied());
+  page.on("dialog", dialog => dialog.accept());
+  await page.locator("#deleteDraft").click();
+  await expect(page.locator("#sStatus")).toHaveText("Draft deleted.");
+  await expect(other.locator("#sStatus")).toHaveText("Draft deleted.");
+  await page.reload();
+  await expect(page.locator("#sNewStructure")).toBeVisible();
+});
+
 test("what was called saved outlives a crash", async ({ page, context }) => {
   await newLesson(page, "Structure");
   await page.locator('[data-k="info::title:en"]').fill("Here to stay");
@@ -221,7 +261,6 @@ test("a lesson can be made with the keyboard alone", async ({ page }) => {
   await write("info::description:en", "A bridge of three bars");
   await tabTo(page, "#addAuthor");
   await press("Enter");
-  await press("Shift+Tab", "Shift+Tab");
   await page.keyboard.type("Grace Okafor");
   await tabTo(page, "#pathNext");
   await press("Enter");

@@ -242,3 +242,32 @@ test("the page can be read aloud and worked by the keyboard alone, also on a pho
   await exportFile(page);
   await expectAccessible(page, "hand-off");
 });
+
+test("a crash takes no translation that was written a moment ago", async ({ page }) => {
+  await openWorkbench(page);
+  await begin(page, "lab", "ig");
+  await page.locator("#wSearch").fill("start");
+  await field(page, "start").fill("Fara yanzu");
+  const stored = () =>
+    page.evaluate(
+      () =>
+        new Promise(resolve => {
+          const opening = indexedDB.open("vornalis-works");
+          opening.onsuccess = () => {
+            const { result } = opening;
+            const names = [...result.objectStoreNames];
+            const reading = names[0] && result.transaction(names[0]).objectStore(names[0]).getAll();
+            if (!reading) resolve("");
+            else reading.onsuccess = () => resolve(String(reading.result));
+            result.close();
+          };
+        }),
+    );
+  await expect.poll(stored).toContain("Fara yanzu");
+  // the browser writes local storage to the disk only now and then
+  await page.evaluate(() => localStorage.clear());
+  await openWorkbench(page);
+  await begin(page, "lab", "ig");
+  await page.locator("#wSearch").fill("start");
+  await expect(field(page, "start")).toHaveValue("Fara yanzu");
+});

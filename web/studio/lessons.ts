@@ -77,7 +77,10 @@ export async function openFile(app: StudioApp, file: File): Promise<void> {
   const make = () =>
     new OpenDraft(draft, { source: { name, bytes }, sourceFiles: assets, notices: told });
   if (!(await app.replaceDraft(draftKind(draft), make))) return;
-  app.tell(() => [app.text("opened", { file: name }), ...told.map(tell => tell())].join(" "));
+  const kept = () => app.text("openedKept", { sec: app.sectionName("export") });
+  app.tell(() =>
+    [app.text("opened", { file: name }), ...(told.length > 0 ? [kept()] : [])].join(" "),
+  );
 }
 
 /** Opens a stored draft. Throws if it is damaged; the open draft then stays. */

@@ -1,22 +1,35 @@
 /**
  * Knows whether a pointer is down on the page. Leaving a field changes the form, and what is drawn
  * between the press and the release of a button could move it from under the hand: the click would
- * be lost. `released` is called once the click has done its work.
+ * be lost. `due` is called as soon as the page may be drawn: just before the click does its work,
+ * so that the button acts on what the field has changed, or else after the release.
  */
 export class Pressing {
   now = false;
 
-  constructor(released: () => void) {
+  constructor(due: () => void) {
     const options = { capture: true, passive: true };
     const end = () => {
-      // the click comes after the release, and before any timer
-      setTimeout(() => {
-        this.now = false;
-        released();
-      });
+      this.now = false;
+      due();
     };
-    addEventListener("pointerdown", () => (this.now = true), options);
-    addEventListener("pointerup", end, options);
+    const begin = ({ target, button }: MouseEvent) => {
+      // a list or a menu opens at the press, and the release may never be heard of
+      this.now = button === 0 && !(target instanceof HTMLSelectElement);
+    };
+    // a finger's field is left only after its release, by the mouse events that follow
+    for (const name of ["pointerdown", "mousedown"] as const)
+      addEventListener(name, begin, options);
+    // the click comes after the release, and before any timer
+    for (const name of ["pointerup", "mouseup"]) {
+      addEventListener(name, () => setTimeout(end), options);
+    }
+    addEventListener(
+      "click",
+      // a check box has its new state already, which the form doesn't know yet
+      ({ target }) => target instanceof HTMLInputElement || end(),
+      options,
+    );
     addEventListener("pointercancel", end, options);
   }
 }

@@ -1,6 +1,7 @@
 import { html, nothing } from "lit-html";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
+import { stripUnitSuffix } from "../../tools/texts/units.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
 import type { CaseTolerance, DraftCase } from "../model/draft.ts";
@@ -10,6 +11,7 @@ import { at, type FormContext } from "./context.ts";
 import { addButton, button, card, choice, field, texts } from "./fields.ts";
 import { folded } from "./folded.ts";
 import { eachOf, itemTools } from "./lists.ts";
+import { resultText } from "./resultText.ts";
 import { valueInput } from "./valueInput.ts";
 
 const precisions = [
@@ -49,20 +51,20 @@ export function cases(form: FormContext) {
 
 function precision(form: FormContext, tolerance: CaseTolerance) {
   const percent = (rel: number) => `${formatInputNumber(rel * 100, form.lang)} %`;
-  const known = precisions.some(([rel]) => rel === tolerance.rel);
-  const own = Number((tolerance.rel * 100).toPrecision(3));
+  const { rel } = tolerance;
   // of signals that are only 0 or 1 nothing may differ
-  const ownText =
-    tolerance.rel < precisions[0][0]
-      ? form.text("tol_exact", { v: percent(0) })
-      : `${formatInputNumber(own, form.lang)} %`;
-  const rows = [
-    ...precisions.map(([rel, key]) => ({
-      value: String(rel),
-      text: form.text(key, { v: percent(rel) }),
-    })),
-    ...(known ? [] : [{ value: String(tolerance.rel), text: ownText }]),
-  ];
+  const [[exact]] = precisions;
+  const offered = precisions.map(([one, key]) =>
+    one === exact && rel < exact ? ([rel, key] as const) : ([one, key] as const),
+  );
+  const rows = offered.map(([one, key]) => ({
+    value: String(one),
+    text: form.text(key, { v: percent(one) }),
+  }));
+  if (!offered.some(([one]) => one === rel)) {
+    const own = Number((rel * 100).toPrecision(3));
+    rows.push({ value: String(rel), text: `${formatInputNumber(own, form.lang)} %` });
+  }
   const label = form.text("precision");
   return field(
     form,
@@ -80,6 +82,7 @@ function precision(form: FormContext, tolerance: CaseTolerance) {
 function caseCard(form: FormContext, table: CaseTable, item: DraftCase, index: number) {
   const content = contentLanguage(form.lang);
   const run = form.report?.cases.find(({ id }) => id === item.id);
+  const calculated = run?.error === null;
   return card(
     form,
     at("experiment", "cases", index),
@@ -89,11 +92,13 @@ function caseCard(form: FormContext, table: CaseTable, item: DraftCase, index: n
           ? html`<div class="row3">${table.params.map(param => setValue(form, item, param))}</div>`
           : nothing
       }
-      <div class="expected">${table.measures.map(({ id, unit, label }) => {
+      <div class="expected">${table.measures.map(({ id, unit, label, special }) => {
         const row = run?.rows.find(({ measure }) => measure === id);
-        const name = label[content];
-        const mark = row?.ok === true ? " ✓" : row?.ok === false ? " ✗" : "";
-        const tone = row?.ok === true ? "good" : row?.ok === false ? "bad" : "";
+        const name = stripUnitSuffix(label[content], unit, content);
+        // what came out before the run broke off proves nothing
+        const ok = calculated ? row?.ok : undefined;
+        const mark = ok === true ? " ✓" : ok === false ? " ✗" : "";
+        const tone = ok === true ? "good" : ok === false ? "bad" : "";
         return html`<div class="mini">
           <span lang=${content}>${name}</span>
           ${valueInput(form, {
@@ -109,7 +114,7 @@ function caseCard(form: FormContext, table: CaseTable, item: DraftCase, index: n
               ? nameWithValue(
                   form.lang,
                   form.text("calculated"),
-                  formatValue(row.measured, unit, form.lang, 6) + mark,
+                  resultText(form.lang, row.measured, unit, special) + mark,
                 )
               : nothing
           }</span>
@@ -118,7 +123,7 @@ function caseCard(form: FormContext, table: CaseTable, item: DraftCase, index: n
       ${button(form, {
         label: form.text("useCalculated"),
         k: `use_${item.id}`,
-        disabled: !run || run.rows.length === 0,
+        disabled: !calculated || run.rows.length === 0,
         run: () => {
           for (const { measure, measured } of run?.rows ?? []) {
             if (Number.isFinite(measured)) item.expected[measure] = significant(measured);

@@ -1,10 +1,12 @@
 import { html, nothing } from "lit-html";
+import type { MeasurementKind } from "../../tools/texts/specialValues.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
 import type { GoalCondition, MetricSpec } from "../model/goals.ts";
 import { defaultTolerance } from "../model/goals.ts";
 import type { StudioSection } from "../model/issues.ts";
 import { placeKey } from "../model/issueVisibility.ts";
+import { holdsUnreached } from "../model/unreached.ts";
 import { at, type FormContext } from "./context.ts";
 import { faults } from "./faults.ts";
 import { addButton, choice, field, removeButton } from "./fields.ts";
@@ -14,7 +16,10 @@ import { valueInput } from "./valueInput.ts";
 /** The metrics that conditions can use. */
 export interface MetricCatalog {
   /** In the order in which they are offered. */
-  readonly metrics: ReadonlyMap<string, MetricSpec & { readonly label: string }>;
+  readonly metrics: ReadonlyMap<
+    string,
+    MetricSpec & { readonly label: string; readonly special?: MeasurementKind | undefined }
+  >;
   /** The language of the labels, where it isn't the page's. */
   readonly lang?: string;
 }
@@ -38,7 +43,8 @@ export function guidedCatalog(form: FormContext): MetricCatalog {
   const value = (unit: string, label: string) =>
     ({ unit, kind: "value", tol: defaultTolerance(unit), label }) as const;
   const measures = (table?.measures ?? []).map(
-    ({ id, unit, label }) => [`m:${id}`, value(unit, label[lang])] as const,
+    ({ id, unit, label, special }) =>
+      [`m:${id}`, { ...value(unit, label[lang]), special }] as const,
   );
   const params = (table?.params ?? []).map(
     ({ id, unit, label }) =>
@@ -96,6 +102,16 @@ function conditionOn(metric: string, spec?: MetricSpec, value = 0): GoalConditio
   return { metric, op: "approx", value, ref: null, tol };
 }
 
+/** Where what never happens would do as well, the author gets a condition against it. */
+function mustBeReached(list: GoalCondition[], i: number, { metrics }: MetricCatalog): void {
+  const condition = list[i]!;
+  const { metric, ref } = condition;
+  const others = list.filter(other => other.metric === metric && other.ref === null);
+  if (ref === null && holdsUnreached(condition, others, metrics.get(metric)?.special)) {
+    list.splice(i + 1, 0, { metric, op: "ge", value: 0, ref: null, tol: 0 });
+  }
+}
+
 const operators = {
   count: ["eq", "le", "ge", "lt", "gt"],
   value: ["approx", "eq", "le", "ge", "lt", "gt"],
@@ -142,15 +158,17 @@ function conditionRow(form: FormContext, options: ConditionsOptions, i: number) 
           set: value => Object.assign(condition, { op: "eq", value: Number(value) }),
         })
       : choice(form, {
-          label: form.text("control"),
+          label: form.text("comparison"),
           k: k("op"),
           value: op,
           rows: operators[kind].map(value => ({ value, text: form.text(`op_${value}`) })),
-          set: chosen =>
+          set: chosen => {
             Object.assign(condition, {
               op: chosen,
               tol: chosen === "approx" ? condition.tol || tol : 0,
-            }),
+            });
+            mustBeReached(list, i, catalog);
+          },
         });
   const others = [...catalog.metrics].filter(
     ([key, other]) => key !== metric && other.kind === "value" && other.unit === unit,

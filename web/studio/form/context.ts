@@ -37,6 +37,8 @@ export interface FormContext {
   typed(): void;
   /** Draws the form again after a change that the draft doesn't hold. */
   redraw(): void;
+  /** Calls it once, after the next drawing. */
+  afterDrawing(run: () => void): void;
   /** Says something in the page's status line. */
   tell(telling: Telling, refused?: boolean): void;
   /** Shows a section, at one of its fields where one is named. */

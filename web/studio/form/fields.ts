@@ -9,6 +9,7 @@ import type { IssuePlace } from "../model/issues.ts";
 import { placeKey } from "../model/issueVisibility.ts";
 import type { FormContext } from "./context.ts";
 import { faultMessage, faults } from "./faults.ts";
+import { focusAdded, focusNext } from "./focus.ts";
 import { openList } from "./openList.ts";
 import { type ValueInput, valueInput } from "./valueInput.ts";
 
@@ -190,7 +191,7 @@ export function adder(
     form.changed();
   };
   // a large design has hundreds of entries, which seldom change
-  return html`<select class="pick" id=${id ?? nothing} data-k=${k ?? nothing} aria-label=${label}
+  return html`<select class="pick adder" id=${id ?? nothing} data-k=${k ?? nothing} aria-label=${label}
     @keydown=${openList} @change=${change}>
     <option value="">${label}</option>
     ${guard([JSON.stringify(rows)], () =>
@@ -278,14 +279,25 @@ export function button(form: FormContext, options: ButtonOptions): TemplateResul
 
 /** "+ New task" */
 export const addButton = (form: FormContext, options: Omit<ButtonOptions, "icon">) =>
-  button(form, { className: "small add", ...options, label: `+ ${options.label}` });
+  button(form, {
+    className: "small add",
+    ...options,
+    label: `+ ${options.label}`,
+    run: () => {
+      focusAdded(form);
+      options.run();
+    },
+  });
 
 export function removeButton(
   form: FormContext,
   { run, k, id, label = form.text("remove") }: Omit<ButtonOptions, "label"> & { label?: string },
 ): TemplateResult {
   return html`<button type="button" class="btn small danger icon" id=${id ?? nothing}
-    data-k=${k ?? nothing} title=${label} aria-label=${label} @click=${() => {
+    data-k=${k ?? nothing} title=${label} aria-label=${label} @click=${({
+      currentTarget,
+    }: Event) => {
+      focusNext(form, currentTarget as HTMLElement);
       run();
       form.changed();
     }}>✕</button>`;

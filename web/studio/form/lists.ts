@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { FormContext } from "./context.ts";
+import { focusMoved, focusNext } from "./focus.ts";
 
 /**
  * Draws the things of a list that the form changes in place. Each keeps its part of the page when it
@@ -18,9 +19,10 @@ export function itemTools<Item>(
   index: number,
   after?: () => void,
 ): TemplateResult {
-  const tool = (sign: string, key: string, disabled: boolean, run: () => void, style = "") =>
-    html`<button type="button" class=${`btn small icon ${style}`} title=${form.text(key)}
-      aria-label=${form.text(key)} ?disabled=${disabled} @click=${() => {
+  const tool = (sign: string, key: string, disabled: boolean, run: () => void, remove = false) =>
+    html`<button type="button" class=${remove ? "btn small danger icon" : "btn small icon"} title=${form.text(key)}
+      aria-label=${form.text(key)} ?disabled=${disabled} @click=${({ currentTarget }: Event) => {
+        (remove ? focusNext : focusMoved)(form, currentTarget as HTMLElement);
         run();
         after?.();
         form.changed();
@@ -31,6 +33,6 @@ export function itemTools<Item>(
   return html`<div class="itools">
     ${tool("↑", "up", index === 0, swapWith(index - 1))}
     ${tool("↓", "down", index === list.length - 1, swapWith(index + 1))}
-    ${tool("✕", "remove", false, () => list.splice(index, 1), "danger")}
+    ${tool("✕", "remove", false, () => list.splice(index, 1), true)}
   </div>`;
 }

@@ -32,12 +32,13 @@ export function experimentTexts(
   return card(
     form,
     undefined,
-    html`${texts(form, {
-      label: form.text("expTitle"),
-      value: title,
-      where: where("title"),
-      example: form.text("expTitleExample"),
-    })}
+    html`<p class="note">${form.text("expTextsNote")}</p>
+      ${texts(form, {
+        label: form.text("expTitle"),
+        value: title,
+        where: where("title"),
+        example: form.text("expTitleExample"),
+      })}
       ${texts(form, {
         label: form.text("expObjective"),
         value: objective,

@@ -3,12 +3,11 @@ import { Directive, directive } from "lit-html/directive.js";
 import { formatValue, parseValue } from "../model/values.ts";
 import type { FormContext } from "./context.ts";
 
-export interface ValueInput {
+interface ReadInput<Value> {
   /** Null where nothing is written. */
-  value: number | null;
-  unit: string;
+  value: Value | null;
   /** Called with null only where the field may be empty. False refuses the value. */
-  set(value: number | null): unknown;
+  set(value: Value | null): unknown;
   /** Its name, where no label stands around it. */
   aria?: string;
   /** Names the input for automation. */
@@ -16,55 +15,85 @@ export interface ValueInput {
   allowEmpty?: boolean;
 }
 
+export interface ValueInput extends ReadInput<number> {
+  unit: string;
+}
+
+/** A field for what is written in a form of its own. */
+export interface WrittenInput<Value> extends ReadInput<Value> {
+  show(value: Value): string;
+  /** Null where the text can't be read. */
+  read(text: string): Value | null;
+  /** Said to an author whose text can't be read. */
+  example: Value;
+}
+
 let inputs = 0;
 
-/** A number with its unit. What can't be read stays as it was typed, with the reason under it. */
-class NumberField extends Directive {
+/** What can't be read stays as it was typed, with the reason under it. */
+class WrittenField extends Directive {
   private readonly messageId = `valmsg${++inputs}`;
-  private unread: { text: string; instead: number | null } | undefined;
+  private unread: { text: string; instead: string } | undefined;
+  /** What the lesson has, as it is written. */
+  private kept = "";
 
-  render(form: FormContext, input: ValueInput) {
-    const { value, unit, aria, k } = input;
-    const shown = (number: number | null) =>
-      number === null || !Number.isFinite(number) ? "" : formatValue(number, unit, form.lang, 6);
-    // the number may have been set in another way since
-    if (this.unread && this.unread.instead !== value) this.unread = undefined;
+  render<Value>(form: FormContext, input: WrittenInput<Value>) {
+    const { value, show, example, aria, k } = input;
+    const kept = value === null ? "" : show(value);
+    this.kept = kept;
+    // the value may have been set in another way since
+    if (this.unread && this.unread.instead !== kept) this.unread = undefined;
     const { unread } = this;
-    const kept = shown(value);
-    return html`<input class=${unread ? "num bad" : "num"} inputmode="decimal" autocomplete="off"
+    return html`<input class=${unread ? "num bad" : "num"} inputmode=${typeof example === "number" ? "decimal" : nothing} autocomplete="off"
         aria-label=${aria ?? nothing} data-k=${k ?? nothing} .value=${unread?.text ?? kept}
         aria-invalid=${unread ? "true" : nothing} aria-describedby=${unread ? this.messageId : nothing}
-        @change=${({ target }: Event) => this.read(form, input, target as HTMLInputElement, shown)} />${
+        @change=${({ target }: Event) => this.read(form, input, target as HTMLInputElement)} />${
           unread
             ? html`<div class="fieldmsg" data-valmsg id=${this.messageId} role="alert">${
                 kept
                   ? form.text("valUnreadableKept", { example: kept, kept })
-                  : form.text("valUnreadable", { example: shown(1) })
+                  : form.text("valUnreadable", { example: show(example) })
               }</div>`
             : nothing
         }`;
   }
 
-  private read(
+  private read<Value>(
     form: FormContext,
-    { value, unit, set, allowEmpty = false }: ValueInput,
+    { set, read, allowEmpty = false }: WrittenInput<Value>,
     element: HTMLInputElement,
-    shown: (number: number | null) => string,
   ): void {
     const text = element.value;
     const empty = text.trim() === "";
-    const read = empty ? null : parseValue(text, unit);
+    const value = empty ? null : read(text);
     this.unread = undefined;
-    if (read === null && !(empty && allowEmpty)) {
-      this.unread = { text, instead: value };
+    if (value === null && !(empty && allowEmpty)) {
+      this.unread = { text, instead: this.kept };
       form.redraw();
       return;
     }
-    // "0.5" becomes "0.5 m" also when that is what stood there before
-    element.value = shown(read);
-    if (set(read) === false) element.value = shown(value);
+    set(value);
+    // "0.5" becomes "0.5 m", and what was refused or rounded what the lesson has, also when that is
+    // what stood there before
+    form.afterDrawing(() => {
+      element.value = this.kept;
+    });
     form.changed();
   }
 }
 
-export const valueInput = directive(NumberField);
+const writtenField = directive(WrittenField);
+
+/** A field for a value that `read` can read. */
+export const writtenInput = <Value>(form: FormContext, input: WrittenInput<Value>) =>
+  writtenField(form, input);
+
+/** A number with its unit. */
+export const valueInput = (form: FormContext, { unit, value, ...input }: ValueInput) =>
+  writtenInput(form, {
+    ...input,
+    value: value !== null && Number.isFinite(value) ? value : null,
+    show: (number: number) => formatValue(number, unit, form.lang, 6),
+    read: text => parseValue(text, unit),
+    example: 1,
+  });

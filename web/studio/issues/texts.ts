@@ -112,8 +112,8 @@ type CaseItems = readonly { id: string; label: Record<"en" | "ru", string> }[];
 
 /** Why a circuit or a mechanism can't be used, in the words of the learners' builder. */
 function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): IssueValues {
-  const { li, mi, ci, misfit, ports = "" } = vars;
-  const parts = String(vars.parts ?? "")
+  const { li, mi, ci, misfit, absent, ports = "" } = vars;
+  const parts = String(absent ?? vars.parts ?? "")
     .split(",")
     .map(id => id.trim())
     .filter(id => id !== "");
@@ -122,6 +122,10 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
   if (misfit !== undefined) return { detail: misfitText(vars, lang) };
   if (typeof ci === "string") {
     return { detail: labText(lang, `iss_${ci}`, { parts: parts.join(", "), detail }) };
+  }
+  if (absent !== undefined && logic) {
+    const names = parts.map(id => logicPartName(logic, id, lang));
+    return { detail: studioText(lang, "logic_missing", { parts: joinNames(lang, names) }) };
   }
   if (typeof li === "string" && logic) {
     const names = parts.map(id => logicPartName(logic, id, lang));

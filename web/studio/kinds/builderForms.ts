@@ -8,7 +8,9 @@ import { solutionFault } from "../issues/texts.ts";
 import type { BuilderChallengeDraft } from "../model/builtLesson.ts";
 import type { ChallengeCheck } from "../model/check.ts";
 import { draftLimits } from "../model/draft.ts";
+import { draftKind } from "../model/kindTable.ts";
 import { firstFreeId } from "../model/values.ts";
+import { operationKey } from "../sections.ts";
 
 // Shared by the sections about the learners' own work in circuits, mechanisms, logic and designs.
 
@@ -167,6 +169,18 @@ export function challenges<Challenge extends BuilderChallengeDraft<unknown>>(
     })}`;
 }
 
+/** What the author's solution does although students may not; nothing where all is allowed. */
+export function refusedEdit(
+  form: FormContext,
+  { editProblems: [refusal], lacks }: ChallengeCheck,
+): string | undefined {
+  if (refusal === undefined) return undefined;
+  const detail = lacks
+    ? form.text(operationKey(draftKind(form.draft), lacks))
+    : form.reason(refusal);
+  return form.text("eNotAllowed", { detail });
+}
+
 /** The check's verdict on the author's solution. */
 function verdict<Challenge extends BuilderChallengeDraft<unknown>>(
   form: FormContext,
@@ -176,16 +190,15 @@ function verdict<Challenge extends BuilderChallengeDraft<unknown>>(
   const challenge = list[index]!;
   const check = form.report?.challenges.find(({ id }) => id === challenge.id);
   const unfit = check?.error ? misfitOf(form.draft, index, form.lang) : undefined;
+  const refused = check && refusedEdit(form, check);
   const text = !check
     ? ""
     : check.error !== null
       ? form.text("kSolutionInvalid", {
           detail: unfit ?? solutionFault(form.draft, check, form.lang),
         })
-      : check.solved
-        ? form.text("eSolved")
-        : failure(challenge, check);
-  const good = check?.solved === true && check.error === null;
+      : (refused ?? (check.solved ? form.text("eSolved") : failure(challenge, check)));
+  const good = check?.solved === true && check.error === null && refused === undefined;
   return html`<div class=${`note solves ${good ? "good" : "bad"}`}
     data-kin-solved=${kind === "kin" ? challenge.id : nothing}
     data-logic-solved=${kind === "logic" ? challenge.id : nothing}

@@ -3,10 +3,12 @@ import { type DesignDocument, designKindRules } from "../../../core/src/designs/
 import type { DesignGoal } from "../../../core/src/lesson/designEditor.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
+import { measurementKind } from "../../tools/texts/specialValues.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { faults } from "../form/faults.ts";
 import { addButton, button, choice, field, removeButton } from "../form/fields.ts";
 import { eachOf } from "../form/lists.ts";
+import { resultText } from "../form/resultText.ts";
 import { valueInput } from "../form/valueInput.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { mostChallenges } from "../model/design/compile.ts";
@@ -16,11 +18,11 @@ import { solutionsFollow } from "../model/design/solutions.ts";
 import { designMeasureLabel, designMeasureLabels } from "../model/design/subject.ts";
 import { comparisonOps } from "../model/goals.ts";
 import { placeKey } from "../model/issueVisibility.ts";
-import { formatValue } from "../model/values.ts";
+import { holdsUnreached } from "../model/unreached.ts";
 import { resultOf } from "../panels/backgroundRuns.ts";
 import { type DesignKindTools, designPanel } from "../panels/designPanel.ts";
 import { keyOfKind } from "../sections.ts";
-import { challengeCards, startChoice } from "./builderForms.ts";
+import { challengeCards, refusedEdit, startChoice } from "./builderForms.ts";
 
 /** With what learners begin: the lesson's design, or one that is drawn here for them. */
 export function designStart(form: FormContext, lesson: DesignLesson, tools: DesignKindTools) {
@@ -80,6 +82,7 @@ function verdict(form: FormContext, lesson: DesignLesson, challenge: DesignChall
   const check = form.report?.challenges.find(({ id }) => id === challenge.id);
   if (!check) return html`<div class="note solves" data-design-check=${challenge.id}></div>`;
   const { solved, error, failed = [], startMeets } = check;
+  const refused = refusedEdit(form, check);
   const content = contentLanguage(form.lang);
   const missed = failed.flatMap(i => challenge.goals[i]?.key ?? []);
   const names = missed.map(
@@ -89,11 +92,13 @@ function verdict(form: FormContext, lesson: DesignLesson, challenge: DesignChall
     ? `✗ ${form.reason(error)}`
     : challenge.goals.length === 0
       ? ""
-      : solved
-        ? `✓ ${form.text("eSolved")}`
-        : `✗ ${form.text("eNotSolved", { goals: names.join(", ") })}`;
+      : refused
+        ? `✗ ${refused}`
+        : solved
+          ? `✓ ${form.text("eSolved")}`
+          : `✗ ${form.text("eNotSolved", { goals: names.join(", ") })}`;
   const start = startMeets ? ` · ${form.text(keyOfKind(lesson.kind, "eStartMeets"))}` : "";
-  return html`<div class=${`note solves ${solved && !error && !startMeets ? "good" : "bad"}`}
+  return html`<div class=${`note solves ${solved && !error && !refused && !startMeets ? "good" : "bad"}`}
     data-design-check=${challenge.id}>${outcome}${start}</div>`;
 }
 
@@ -108,6 +113,15 @@ function roundedUp(value: number): number {
   if (rounded >= value) return rounded;
   const lastDigit = 10 ** (Math.floor(Math.log10(Math.abs(value))) - 5);
   return Number((rounded + lastDigit).toPrecision(6));
+}
+
+/** Where what never happens would do as well, the author gets a condition against it. */
+function mustBeReached(goals: DesignGoal[], goal: DesignGoal, unit: string): void {
+  const { key } = goal;
+  const others = goals.filter(other => other.key === key);
+  if (holdsUnreached(goal, others, measurementKind(key, unit))) {
+    goals.splice(goals.indexOf(goal) + 1, 0, { key, op: "ge", value: 0 });
+  }
 }
 
 /** Fields for the conditions that the learner's design must meet. */
@@ -134,8 +148,15 @@ function goals(
   const content = contentLanguage(lang);
   const labelOf = designMeasureLabels({ ...lesson, design: start });
   const nameOf = (key: string) => labelOf(key)[content];
+  const unitOf = (key: string) => reported(start, key)?.unit ?? "1";
+  const conditionOn = (key: string): DesignGoal => {
+    const got = entryOf(values, key) ?? 0;
+    // -1 says that it never happened
+    const never = got < 0 && measurementKind(key, unitOf(key)) !== undefined;
+    return { key, op: "le", value: never ? 0 : roundedUp(got) };
+  };
   const row = (goal: DesignGoal, g: number) => {
-    const unit = reported(start, goal.key)?.unit ?? "1";
+    const unit = unitOf(goal.key);
     const got = entryOf(values, goal.key);
     const where = at("editor", `goal${g}`, n);
     return html`<div class="cond" data-where=${placeKey(where)}>
@@ -147,14 +168,20 @@ function goals(
           ...(keys.includes(goal.key) ? [] : [{ value: goal.key, text: `? ${goal.key}` }]),
           ...keys.map(value => ({ value, text: nameOf(value), lang: content })),
         ],
-        set: key => (goal.key = key),
+        set: key => {
+          Object.assign(goal, conditionOn(key), { op: goal.op });
+          mustBeReached(goals, goal, unitOf(key));
+        },
       })}
       ${choice(form, {
-        label: form.text("control"),
+        label: form.text("comparison"),
         k: `gop_${n}_${g}`,
         value: goal.op,
         rows: comparisonOps.map(value => ({ value, text: form.text(`op_${value}`) })),
-        set: op => (goal.op = op),
+        set: op => {
+          goal.op = op;
+          mustBeReached(goals, goal, unit);
+        },
       })}
       ${valueInput(form, {
         value: goal.value,
@@ -167,7 +194,7 @@ function goals(
       ${
         got === undefined
           ? nothing
-          : html`<span class="calc">${nameWithValue(lang, form.text("eSolutionGives"), formatValue(got, unit, lang, 6))}</span>`
+          : html`<span class="calc">${nameWithValue(lang, form.text("eSolutionGives"), resultText(lang, got, unit, measurementKind(goal.key, unit)))}</span>`
       }
       ${faults(form, where)}
     </div>`;
@@ -183,7 +210,9 @@ function goals(
           const key = keys.includes("max_displacement")
             ? "max_displacement"
             : (keys[0] ?? "member_count");
-          goals.push({ key, op: "le", value: roundedUp(entryOf(values, key) ?? 0) });
+          const goal = conditionOn(key);
+          goals.push(goal);
+          mustBeReached(goals, goal, unitOf(key));
         },
       })}`,
   );

@@ -2,6 +2,7 @@ import type { ParamRef } from "../../../core/src/documents/common.ts";
 import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
 import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import { measurementKind } from "../../tools/texts/specialValues.ts";
 import type { FreeValue } from "./adjusting.ts";
 import { type BilingualText, bilingual, type LabelPair } from "./bilingual.ts";
 import type { ChallengeCheck, DraftCheck } from "./check.ts";
@@ -260,6 +261,7 @@ export function lessonSubject(subject: BuiltSubject): LessonSubject {
             {
               id: measurement.id,
               unit: measurement.unit,
+              special: measurementKind(measurement.key ?? measurement.quantity, measurement.unit),
               record: lesson.measures[i]!,
               automaticLabel: label,
             },

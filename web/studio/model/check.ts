@@ -26,6 +26,7 @@ import type { TextFiller } from "./localeCollector.ts";
 import { isSeen, writeLessonSteps } from "./packWriter.ts";
 import { CaseRunner } from "./runs.ts";
 import { type CaseTable, caseTable } from "./subject.ts";
+import { holdsUnreached } from "./unreached.ts";
 import { defaultPackId, lessonIdPattern, versionPattern } from "./values.ts";
 
 /** Everything that is known of a draft at one moment. */
@@ -309,7 +310,8 @@ function* checkCases(
     if (conditions.length === 0) return;
     const met = conditionsToExpression(conditions);
     const proving = outcomes.filter(
-      ({ values, measured }) =>
+      ({ run, values, measured }) =>
+        run.error === null &&
         measured &&
         evaluateExpression(met, { params: { ...defaults, ...values }, measures: measured }) === 1,
     );
@@ -320,6 +322,14 @@ function* checkCases(
     if (proving.length === 0 && outcomes.length > 0) {
       check.advice("task_unsolved", { section: "tasks", index }, { n: index + 1 });
     }
+    conditions.forEach((condition, i) => {
+      const { metric, ref } = condition;
+      const others = conditions.filter(other => other.metric === metric && other.ref === null);
+      const special = measures.find(({ id }) => `m:${id}` === metric)?.special;
+      if (ref === null && holdsUnreached(condition, others, special)) {
+        check.advice("task_never", { section: "tasks", field: `cond${i}`, index });
+      }
+    });
   });
   return { cases: outcomes.map(({ run }) => run), taskCases };
 }

@@ -20,15 +20,18 @@ const draftUidPattern = /^[A-Za-z0-9_-]{1,80}$/;
 /** The base64 text of the largest pack that the Studio opens, 25 MiB. */
 const largestSource = 34_952_541;
 
-/** All drafts of the store as the text of one file. */
+/** All drafts as the text of one file. `unsaved` are later states that the store couldn't take. */
 export async function backupDrafts(
   store: DraftStore,
   largest = largestBackup,
+  unsaved: readonly DraftRecord[] = [],
 ): Promise<{ text: string; count: number }> {
   const drafts: string[] = [];
   let size = 200; // of what stands around the drafts
-  for (const { uid } of await store.list()) {
-    const record = await store.get(uid);
+  const uids = [...(await store.list()), ...unsaved].map(({ uid }) => uid);
+  for (const uid of new Set(uids)) {
+    const stored = await store.get(uid);
+    const record = newest(stored, ...unsaved.filter(one => one.uid === uid));
     if (!record) continue;
     const text = JSON.stringify(encodeRecord(record));
     size += encodeUtf8(text).length + 1;
@@ -43,6 +46,14 @@ export async function backupDrafts(
   const exported = new Date().toISOString();
   const head = JSON.stringify({ format: draftsBackupFormat, version: 1, exported });
   return { text: `${head.slice(0, -1)},"drafts":[${drafts.join()}]}`, count: drafts.length };
+}
+
+/** What a closed page has kept of a draft lacks the file that it was opened from. */
+function newest(stored: DraftRecord | null, ...unsaved: DraftRecord[]): DraftRecord | null {
+  return unsaved.reduce<DraftRecord | null>((latest, record) => {
+    if (latest && latest.updatedAt > record.updatedAt) return latest;
+    return { ...record, source: record.source ?? latest?.source ?? null };
+  }, stored);
 }
 
 export interface RestoreCounts {
@@ -89,7 +100,7 @@ function readBackup(text: string): unknown[] {
   return drafts;
 }
 
-function readEntry(entry: unknown, { validateStoredDraft }: DraftTests): DraftRecord {
+function readEntry(entry: unknown, { validateForeignDraft }: DraftTests): DraftRecord {
   const { uid, title, updatedAt, draft, source } = entry as Record<string, unknown>;
   const known = typeof uid === "string" && draftUidPattern.test(uid);
   if (!known || typeof updatedAt !== "string" || updatedAt.length > 40) {
@@ -99,7 +110,7 @@ function readEntry(entry: unknown, { validateStoredDraft }: DraftTests): DraftRe
     uid,
     title: String(title ?? "").slice(0, 200),
     updatedAt,
-    draft: validateStoredDraft(draft),
+    draft: validateForeignDraft(draft),
     source: source ? readSource(source) : null,
   };
 }
@@ -108,11 +119,11 @@ function readEntry(entry: unknown, { validateStoredDraft }: DraftTests): DraftRe
 async function usableCopy(
   store: DraftStore,
   uid: string,
-  { UnfitDraft, validateStoredDraft }: DraftTests,
+  { UnfitDraft, validateForeignDraft }: DraftTests,
 ): Promise<DraftRecord | null> {
   try {
     const record = await store.get(uid);
-    if (record) validateStoredDraft(record.draft);
+    if (record) validateForeignDraft(record.draft);
     return record;
   } catch (failure) {
     if (failure instanceof UnfitDraft) return null;

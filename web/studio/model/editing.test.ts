@@ -40,6 +40,8 @@ test.each<[field: string, value: number, min: number, max: number, step: number]
   ["area", 0.001, 0.0005, 0.002, 0.0001],
   ["opening", 1, 0, 1, 0.05],
   ["ki", 0, 0, 1, 0.05],
+  // a step lies on the value itself
+  ["density", 2700, 1700, 5200, 500],
 ])("learners set %s = %d between %d and %d in steps of %d", (field, value, min, max, step) => {
   const target = { obj: "", id: "", field };
   const label = { en: "", ru: "" };

@@ -14,6 +14,7 @@ import { conditionsFromExpression, conditionsToExpression } from "./goals.ts";
 import type { IssuePlace } from "./issues.ts";
 import { kindOf, type LessonCompiler } from "./kinds.ts";
 import type { OpenedPack } from "./openedPack.ts";
+import { significant } from "./values.ts";
 
 // The guide of an experiment: its tasks, whose success a run decides, and the notes around a run.
 // In a pack they are steps and explanations.
@@ -42,19 +43,23 @@ export function compileGuide(
     numberOf: id => kindOf(draft).numberOf(draft, id),
   };
   const values = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
-    textValues(text, where, afterRun, names, compiler);
+    textValues(text, where, afterRun, { ...names, numberOf: () => undefined }, compiler);
+  const digits = shownDigits(experiment);
+  const noteValues = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
+    inDigits(textValues(text, where, afterRun, names, compiler), digits);
 
   const computed = notes.some(({ kept }) => kept) ? settleDerived(derived, names) : [];
   const explanations = notes.map(({ id, when, text, kept }, index): Explanation => {
     const where = { section: "notes", field: "text", index } as const;
     const textKey = texts.add(`note.${id}`, text, where);
-    if (!kept) return { id, phases: [when], textKey, ...values(text, where, when !== "setup") };
-    const { values: keptValues = {}, when: condition, ...shown } = kept;
+    if (!kept) return { id, phases: [when], textKey, ...noteValues(text, where, when !== "setup") };
+    const { values: keptValues = {}, when: keptWhen, ...shown } = kept;
     const isMoved = whenOf(kept) !== when;
     const beforeRun = isMoved && when === "setup";
+    const gone = new Set<string>();
     const settled = (expr: LessonExpression): LessonExpression => {
       const { lost, measured, ...rest } = settle(expr, names, computed);
-      for (const name of lost) report("placeholder_gone", where, { name });
+      for (const name of lost) gone.add(name);
       for (const name of beforeRun ? measured : [])
         report("placeholder_before_run", where, { name });
       return rest.expr;
@@ -68,13 +73,15 @@ export function compileGuide(
     const added = withoutNames(text, Object.keys(keptValues));
     const all = {
       ...Object.fromEntries(used.map(([name, one]) => [name, { ...one, expr: settled(one.expr) }])),
-      ...values(added, where, when !== "setup").values,
+      ...noteValues(added, where, when !== "setup").values,
     };
+    const condition = keptWhen === undefined ? {} : { when: settled(keptWhen) };
+    for (const name of gone) report("placeholder_gone", where, { name });
     return {
       id,
       ...shown,
       ...(isMoved ? { phases: [when] } : {}),
-      ...(condition === undefined ? {} : { when: settled(condition) }),
+      ...condition,
       textKey,
       ...(Object.keys(all).length > 0 ? { values: all } : {}),
     };
@@ -148,7 +155,7 @@ function textValues(
   text: BilingualText,
   where: IssuePlace,
   afterRun: boolean,
-  { measures, params }: GuideNames,
+  { measures, params, numberOf }: GuideNames,
   { texts, report }: LessonCompiler,
 ): Pick<Explanation, "values"> {
   const written = texts.langs.map(language => writtenText(text, language)).filter(Boolean);
@@ -160,10 +167,52 @@ function textValues(
       if (!afterRun) report("placeholder_before_run", where, { name });
       values[name] = { expr: { measure: name }, digits: 3 };
     } else if (params.has(name)) values[name] = { expr: { param: name }, digits: 3 };
-    else report("placeholder_unknown", where, { name });
+    else {
+      const number = numberOf(name);
+      if (number === undefined) report("placeholder_unknown", where, { name });
+      else values[name] = { expr: number, digits: decimalsOf(number) };
+    }
   }
   return Object.keys(values).length > 0 ? { values } : {};
 }
+
+type Shown = Pick<Explanation, "values">;
+
+/** The same numbers with the decimals that suit each. */
+const inDigits = ({ values }: Shown, digits: (name: string) => number): Shown =>
+  values
+    ? {
+        values: Object.fromEntries(
+          Object.entries(values).map(([name, one]) => [
+            name,
+            typeof one.expr === "number" ? one : { ...one, digits: digits(name) },
+          ]),
+        ),
+      }
+    : {};
+
+/** Three significant digits of what the experiment expects or sets. */
+function shownDigits(
+  experiment: Pick<ExperimentDocument, "parameters" | "expected"> | undefined,
+): (name: string) => number {
+  const { parameters = [], expected = [] } = experiment ?? {};
+  const decimals = (value: number) =>
+    value === 0 ? 0 : Math.min(6, Math.max(0, 2 - Math.floor(Math.log10(Math.abs(value)))));
+  return name => {
+    const parameter = parameters.find(({ id }) => id === name);
+    if (parameter) {
+      return Math.min(3, Math.max(decimals(parameter.min), decimals(parameter.default)));
+    }
+    const results = expected.flatMap(({ outcomes }) =>
+      outcomes.flatMap(({ measurement, value }) => (measurement === name ? [value] : [])),
+    );
+    return results.length > 0 ? decimals(Math.max(...results.map(Math.abs))) : 3;
+  };
+}
+
+/** How many decimals the number is written with. */
+const decimalsOf = (value: number): number =>
+  significant(value).toFixed(6).replace(/0+$/, "").split(".")[1]?.length ?? 0;
 
 const placeholders = (text: string): string[] =>
   [...new Set(Array.from(text.matchAll(placeholderPattern), ([, name]) => name ?? ""))].sort();
@@ -267,7 +316,7 @@ export function openGuide(
       );
       if (!conditions) return null;
       Object.assign(task, { conditions, success: text });
-    } else notes.push(openNote(id, text, shown, opened.langs, names));
+    } else notes.push(openNote(id, text, shown, opened.langs, names, shownDigits(experiment)));
   }
   const { derived } = lesson ?? {};
   return { tasks, notes, ...(derived ? { derived: structuredClone(derived) } : {}) };
@@ -279,7 +328,8 @@ const whenOf = ({ phases }: Pick<Explanation, "phases">): DraftNote["when"] =>
 
 /** The parameters that the notes of an opened pack compute with. */
 export function paramsInNotes({ notes, derived = [] }: StudioDraft): Set<string> {
-  const found = new Set<string>();
+  const texts = notes.flatMap(({ text }) => Object.values(text));
+  const found = new Set(texts.flatMap(placeholders));
   JSON.stringify([derived, notes.map(({ kept }) => kept)], (name, value) => {
     if (name === "param") found.add(value);
     return value;
@@ -293,12 +343,13 @@ function openNote(
   shown: Omit<Explanation, "id" | "textKey">,
   langs: readonly LessonLanguage[],
   { measures }: GuideNames,
+  digits: (name: string) => number,
 ): DraftNote {
   const when = whenOf(shown);
   const first = langs[0] ? placeholders(writtenText(text, langs[0])) : [];
   const values = first.map(name => [
     name,
-    { expr: measures.has(name) ? { measure: name } : { param: name }, digits: 3 },
+    { expr: measures.has(name) ? { measure: name } : { param: name }, digits: digits(name) },
   ]);
   const plain = {
     phases: [when],

@@ -18,12 +18,13 @@ export const halfAsMuchAgain = multiplied(1.5, value => Number(value.toPrecision
 export const plainOptions = (values: readonly number[]): ValueOption[] =>
   [...new Set(values)].map(value => ({ value, label: {} }));
 
-/** The slider's range, widened until it holds the value. */
+/** The slider's range, widened until it holds the value and those that were on a list. */
 export function rangeAround(
-  { min, max }: Pick<ValueSetting, "min" | "max">,
+  { min, max, options }: Pick<ValueSetting, "min" | "max" | "options">,
   value: number,
 ): Pick<ValueSetting, "min" | "max"> {
-  const range = { min: Math.min(min, value), max: Math.max(max, value) };
+  const values = [value, ...options.map(option => option.value)];
+  const range = { min: Math.min(min, ...values), max: Math.max(max, ...values) };
   return range.min < range.max ? range : halfToTwice(value);
 }
 
@@ -33,14 +34,17 @@ export function halfToTwice(value: number): Pick<ValueSetting, "min" | "max"> {
   return { min: significant(min), max: significant(max) };
 }
 
-/** A slider over that range in about twenty steps. */
-export function newSlider(min: number, max: number): ValueSetting<"slider"> {
+/** A slider over about that range in about twenty steps, one of which is the lesson's own value. */
+export function newSlider(min: number, max: number, value: number): ValueSetting<"slider"> {
   const [lo, hi] = min < max ? [min, max] : [0, 1];
+  const step = niceStep(hi - lo, 20);
+  // rounding may leave a whole number of steps just below it
+  const stepsTo = (end: number) => Math.floor(Math.abs(end - value) / step + 1e-9);
   return {
     control: "slider",
-    min: significant(lo),
-    max: significant(hi),
-    step: niceStep(hi - lo, 20),
+    min: significant(value - stepsTo(lo) * step),
+    max: significant(value + stepsTo(hi) * step),
+    step,
     options: [],
     label: {},
     hint: {},

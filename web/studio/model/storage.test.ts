@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { IDBFactory } from "fake-indexeddb";
 import { beforeEach, expect, test } from "vitest";
+import type { PcbDesign } from "../../../core/src/engines/pcb-design/document.ts";
 import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
 import { buildLesson } from "../../../core/src/node/library.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
@@ -188,21 +189,41 @@ test("a backup brings back what is lost, damaged or older here, and nothing else
   expect((await store.get("newer"))?.source).toBeNull();
 });
 
+test("a backup holds the edits that the store couldn't take", async () => {
+  const store = new MemoryDraftStore();
+  await store.put(record("open", 1));
+  await store.put(record("old", 3));
+  const unsaved = [
+    record("open", 2, { title: "Newer", source: null }),
+    record("old", 2, { title: "Older", source: null }),
+    record("never stored", 1),
+  ];
+  const { text } = await backupDrafts(store, undefined, unsaved);
+  const kept: { title: string; source: object | null }[] = JSON.parse(text).drafts;
+  expect(kept.map(({ title }) => title).sort()).toEqual(["Newer", "never stored", "old"]);
+  // a closed page can't keep the file that the draft was opened from
+  expect(kept.every(({ source }) => source !== null)).toBe(true);
+});
+
 test("a bad entry of a backup harms no other, and a strange file changes nothing", async () => {
   const store = new MemoryDraftStore();
   const source = new MemoryDraftStore();
   await source.put(record("good", 1));
   const backup = JSON.parse((await backupDrafts(source)).text);
   const [good] = backup.drafts;
+  const damagedBoard = newDraft("pcb");
+  Object.assign((damagedBoard.design!.design as PcbDesign).nets[0]!, { pads: -1 });
   const bad = [
     null,
     { ...good, uid: "two words" },
     { ...good, updatedAt: 5 },
+    // it would open, and then couldn't be drawn
+    { ...good, draft: damagedBoard },
     { ...good, draft: { steps: [null] } },
     { ...good, source: { name: "a", bytes: "not base64!" } },
   ];
   const mixed = JSON.stringify({ ...backup, drafts: [...bad, good] });
-  expect(await restoreDrafts(store, mixed)).toEqual({ restored: 1, kept: 0, refused: 5 });
+  expect(await restoreDrafts(store, mixed)).toEqual({ restored: 1, kept: 0, refused: bad.length });
   expect(await store.get("good")).toEqual(record("good", 1));
 
   await expect(restoreDrafts(store, "PK")).rejects.toThrow("not JSON");

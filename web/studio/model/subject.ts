@@ -8,6 +8,7 @@ import type {
 import type { LabelledValue } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonControl } from "../../../core/src/lesson/lesson.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
+import type { MeasurementKind } from "../../tools/texts/specialValues.ts";
 import {
   type BilingualText,
   bilingual,
@@ -69,6 +70,8 @@ export interface SwitchState {
 export interface MeasuredValue {
   readonly id: string;
   readonly unit: string;
+  /** Some of its values mean a word. */
+  readonly special?: MeasurementKind | undefined;
   /** The draft's own record, where the author may name it. */
   readonly record?: { label: BilingualText };
   readonly automaticLabel: LabelPair;
@@ -274,7 +277,9 @@ export function isRange(min: number, max: number, step: number | null): boolean 
 /** A lesson's cases as the form and the check use them. */
 export interface CaseTable {
   readonly params: readonly CaseParameter[];
-  readonly measures: readonly { id: string; unit: string; label: LabelPair }[];
+  readonly measures: readonly (Pick<MeasuredValue, "id" | "unit" | "special"> & {
+    readonly label: LabelPair;
+  })[];
   /** The draft's own list: a case that is added to it is in the draft. */
   readonly cases: DraftCase[];
   readonly tolerance: CaseTolerance;
@@ -325,9 +330,10 @@ export function caseTable({
         def: value,
       };
     }),
-    measures: measured.map(({ id, unit, record, automaticLabel }) => ({
+    measures: measured.map(({ id, unit, special, record, automaticLabel }) => ({
       id,
       unit,
+      special,
       label: bilingualOr(record?.label, automaticLabel),
     })),
     cases,

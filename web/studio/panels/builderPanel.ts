@@ -1,6 +1,7 @@
 import { designText, type EditableDesign } from "../../tools/editing/editableDesign.ts";
 import type { LessonEditor } from "../../tools/editing/lessonEditor.ts";
 import { BuilderFrame, type FrameCard, type FrameOptions } from "./builderFrame.ts";
+import { takeKeys } from "./keys.ts";
 import { type Played, PlayedRun } from "./playedRun.ts";
 
 type Builder<Design extends object> = Pick<
@@ -79,7 +80,7 @@ export abstract class BuilderPanel<Design extends object> {
     this.worded = JSON.stringify(this.words());
     ui.model.onChange(designChanged => designChanged && this.tell());
     ui.mount();
-    this.root.addEventListener("keydown", event => {
+    takeKeys(this.root, event => {
       if ((event.target as Element).matches("input, textarea, select")) return;
       if (ui.keydown(event)) event.preventDefault();
     });

@@ -28,6 +28,7 @@ import { authorOptions } from "../model/design/editor.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
 import { designPanelPack, designRun } from "../model/design/results.ts";
 import { resultOf, stopWaiting } from "./backgroundRuns.ts";
+import { takeKeys } from "./keys.ts";
 import type { StudioPanel } from "./slots.ts";
 
 const analysisDelay = 120; // ms after an edit
@@ -133,7 +134,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     this.kindPanel = tools.makePanel(this);
     this.author = tools.author?.(this.desk()) ?? {};
     this.kindPanel.mount(this.drawing, this.places.prefix);
-    this.root.addEventListener("keydown", event => this.keydown(event));
+    takeKeys(this.root, event => this.keydown(event));
     this.model.onChange(changed => {
       if (changed && !this.model.dragging) this.changed();
       this.draw();
@@ -291,10 +292,25 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     this.draw();
   }
 
+  /** The card's own button for what only authors can take out. */
+  private get remover(): HTMLButtonElement | null {
+    return this.card.querySelector('[data-role="remove"], [data-role="removePart"]');
+  }
+
+  private removeSelected(): void {
+    if (this.kindPanel.ed.canRemove || !this.remover) this.kindPanel.removeSelected();
+    else this.remover.click();
+  }
+
   private keydown(event: KeyboardEvent): void {
     if ((event.target as Element).matches("input, textarea, select")) return;
     const { model } = this;
-    if (doEditKey(event, { undo: () => model.undo(), redo: () => model.redo() })) return;
+    const commands = {
+      undo: () => model.undo(),
+      redo: () => model.redo(),
+      ...(this.remover ? { remove: () => this.removeSelected() } : {}),
+    };
+    if (doEditKey(event, commands)) return;
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     if (this.kindPanel.keydown(event)) event.preventDefault();
   }
@@ -304,6 +320,10 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   private draw(): void {
     const { kindPanel, model, lang } = this;
     if (!kindPanel?.editor) return;
+    const selected = kindPanel.selected();
+    const numbers = selected && (this.author.card?.() ?? nothing);
+    render(selected ? html`<div class="dsel">${selected}</div>${numbers}` : nothing, this.card);
+    this.card.hidden = selected === null;
     const tools = kindPanel.tools();
     const display = tools.filter(tool => tool.display);
     const { id } = this.places;
@@ -318,15 +338,14 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
         ${editTools({
           ...{ model, lang, id, undo: () => model.undo(), redo: () => model.redo() },
           remove: kindPanel.ed.removes
-            ? { enabled: kindPanel.ed.canRemove, run: () => kindPanel.removeSelected() }
+            ? {
+                enabled: kindPanel.ed.canRemove || this.remover !== null,
+                run: () => this.removeSelected(),
+              }
             : undefined,
         })}
         ${viewTools(kindPanel.editor, lang, id)}`,
     );
-    const selected = kindPanel.selected();
-    const numbers = selected && (this.author.card?.() ?? nothing);
-    render(selected ? html`<div class="dsel">${selected}</div>${numbers}` : nothing, this.card);
-    this.card.hidden = selected === null;
     this.drawMessage();
     render(this.results(), this.outcome);
   }

@@ -3,13 +3,14 @@ import type { StudioApp } from "../app.ts";
 import { openDrafts } from "../drafts.ts";
 import { exportPack } from "../exporting.ts";
 import { at } from "../form/context.ts";
+import { resultText } from "../form/resultText.ts";
+import { keptVersion } from "../issues/keptVersion.ts";
 import { issueRow } from "../issues/row.ts";
 import { contentLanguage, firstWritten } from "../model/bilingual.ts";
 import { type CheckReport, caseTableOf } from "../model/check.ts";
 import { issueCategories, issueCategory } from "../model/issueCategories.ts";
 import type { CheckIssue } from "../model/issues.ts";
 import { type ProofStatus, proofStatus } from "../model/proofs.ts";
-import { formatValue } from "../model/values.ts";
 import { challengeName, exampleName } from "../names.ts";
 import { preview } from "../preview.ts";
 
@@ -69,7 +70,8 @@ const levels = [
   ["advice", "advice", "advbox"],
 ] as const;
 
-function issueList(app: StudioApp, { issues }: CheckReport) {
+function issueList(app: StudioApp, report: CheckReport) {
+  const issues = [...report.issues, ...keptVersion(app, report)];
   const rows = (list: readonly CheckIssue[], box: string) =>
     list.map(issue => issueRow(app, issue, box));
   return html`<div id="issueList">${levels.map(([level, key, box]) => {
@@ -155,9 +157,10 @@ function calculations(app: StudioApp, { examples, cases }: CheckReport) {
           <tbody>${cases.map(
             ({ rows }, i) =>
               html`<tr><th scope="row">${i + 1}</th>${rows.map(({ measure, measured, ok }) => {
-                const unit = table.measures.find(({ id }) => id === measure)?.unit ?? "1";
+                const { unit = "1", special } =
+                  table.measures.find(({ id }) => id === measure) ?? {};
                 const mark = ok === null ? "" : ok ? " ✓" : " ✗";
-                return html`<td class=${ok === null ? "" : ok ? "good" : "bad"}>${formatValue(measured, unit, lang)}${mark}</td>`;
+                return html`<td class=${ok === null ? "" : ok ? "good" : "bad"}>${resultText(lang, measured, unit, special, 4)}${mark}</td>`;
               })}</tr>`,
           )}</tbody>
         </table></div>`

@@ -3,6 +3,7 @@ import type { FormContext } from "../form/context.ts";
 import { adder } from "../form/fields.ts";
 import { type BilingualText, contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
+import { unitLabel } from "../model/values.ts";
 
 /**
  * Puts a number of the experiment into a text. It stands there as `{name}`, and learners see the
@@ -25,8 +26,11 @@ export function insertValue(form: FormContext, text: BilingualText, k: string, r
       })),
     ],
     add: id => {
+      const unit = [...table.measures, ...table.params].find(one => one.id === id)?.unit ?? "1";
       for (const language of draft.langs) {
-        text[language] = `${(text[language] ?? "").trimEnd()} {${id}}`.trim();
+        const symbol = unit === "1" ? "" : unitLabel(unit, language);
+        const gap = symbol === "" || symbol === "°" ? "" : "\u00a0";
+        text[language] = `${(text[language] ?? "").trimEnd()} {${id}}${gap}${symbol}`.trim();
       }
     },
   });

@@ -9,7 +9,7 @@ import {
   stripMinusOneSuffix,
   stripYesNoSuffix,
 } from "./specialValues.ts";
-import { localUnit, unitSymbol } from "./units.ts";
+import { localUnit, stripUnitSuffix, unitSymbol } from "./units.ts";
 
 // A lesson's texts and controls in the reader's language, without its documents' structure. The
 // records are made afresh on every call, so a page calls again when its language changes.
@@ -188,7 +188,7 @@ export interface MeasurementRow {
 export function measurementRows(pack: LessonPack, tag: string): MeasurementRow[] {
   return pack.experiment.measurements.map(({ id, labelKey, key, quantity, unit }) => {
     const kind = measurementKind(key ?? quantity, unit);
-    const label = packText(pack, labelKey, tag);
+    const label = stripUnitSuffix(packText(pack, labelKey, tag), unit, tag);
     return {
       id,
       label: kind === "yesno" ? stripYesNoSuffix(label) : kind ? stripMinusOneSuffix(label) : label,

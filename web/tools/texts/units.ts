@@ -40,3 +40,9 @@ export function localUnit(symbol: string, lang = languageOfNumbers()): string {
   if (primaryLanguage(lang) !== "ru" || raised === "°C") return raised;
   return raised.replace(/\p{L}+/gu, name => russianUnits.get(name) ?? name);
 }
+
+/** "Temperature (°C)" without the unit, for a place where the value has it. */
+export function stripUnitSuffix(label: string, unit: string, lang: string): string {
+  const suffix = ` (${localUnit(unitSymbol(unit), lang)})`;
+  return label.endsWith(suffix) ? label.slice(0, -suffix.length) : label;
+}

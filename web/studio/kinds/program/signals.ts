@@ -18,6 +18,8 @@ import {
 } from "../../model/design/program.ts";
 import { firstFreeId } from "../../model/values.ts";
 import { commitProgram, nameField, programOf } from "../designFields.ts";
+import { byId } from "../profileCards.ts";
+import { changeOf } from "./timeline.ts";
 
 const lists = ["inputs", "outputs", "variables"] as const;
 type SignalList = (typeof lists)[number];
@@ -148,7 +150,9 @@ function typedFields(
       }),
     );
   const setType = (next: string) =>
-    edit(one => {
+    commitProgram(form, program => {
+      const one = [...(program.inputs ?? []), ...program.outputs].find(byId(id));
+      if (!one) return;
       Object.assign(one, { type: next, look: looks[next]?.[0] });
       const numeric = one as ProgramInput;
       if (next === "number") {
@@ -158,6 +162,12 @@ function typedFields(
         delete numeric.min;
         delete numeric.max;
         delete numeric.unit;
+      }
+      // a button is only pressed, while a switch is put on or off
+      for (const change of program.test?.changes ?? []) {
+        if (change.input !== id) continue;
+        delete change.value;
+        Object.assign(change, changeOf(change.t, numeric));
       }
     });
   return html`<div class="row3">

@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
 import type {
   ProgramInput,
   ProgramTestChange,
@@ -11,23 +12,34 @@ import type { DesignLesson } from "../../model/design/lesson.ts";
 import { programSignalName } from "../../model/design/program.ts";
 import { commitProgram, programOf } from "../designFields.ts";
 
+/** Which change is in which row of the page: the row goes along when a new time moves its change. */
+const rowsOf = new WeakMap<readonly ProgramTestChange[], readonly number[]>();
+
 /** Fields for the changes of the inputs while the program runs. */
 export function timeline(form: FormContext, lesson: DesignLesson) {
   const { design, names = {} } = lesson;
   const program = programOf(design);
   const { inputs = [], test } = program;
   const changes = test?.changes ?? [];
+  const rows = rowsOf.get(changes) ?? [...changes.keys()];
   const content = contentLanguage(form.lang);
-  /** Edits a copy of the changes, which stay in the order of time. */
-  const edit = (change: (changes: ProgramTestChange[]) => void) =>
+  /** Puts another change in the place of one, or takes it out. They stay in the order of time. */
+  const put = (i: number, changed?: ProgramTestChange) =>
     commitProgram(form, copy => {
-      const next = [...(copy.test?.changes ?? [])];
-      change(next);
-      next.sort((a, b) => a.t - b.t);
+      const entries = (copy.test?.changes ?? []).map((change, j) => ({ change, row: rows[j]! }));
+      const row = rows[i] ?? Math.max(-1, ...rows) + 1;
+      entries.splice(i, 1, ...(changed ? [{ change: changed, row }] : []));
+      entries.sort((a, b) => a.change.t - b.change.t);
+      const next = entries.map(({ change }) => change);
+      rowsOf.set(
+        next,
+        entries.map(({ row }) => row),
+      );
       if (next.length > 0) copy.test = { ...copy.test, changes: next };
       else delete copy.test;
     });
-  const row = ({ t, input, value }: ProgramTestChange, i: number) => {
+  const row = (change: ProgramTestChange, i: number) => {
+    const { t, input } = change;
     const changed = inputs.find(({ id }) => id === input);
     return field(
       form,
@@ -39,10 +51,7 @@ export function timeline(form: FormContext, lesson: DesignLesson) {
           unit: "s",
           aria: form.text("pAt"),
           k: `ptt_${i}`,
-          set: time =>
-            edit(list => {
-              list[i] = { ...list[i]!, t: time ?? t };
-            }),
+          set: time => put(i, { ...change, t: time ?? t }),
         })}
         ${choice(form, {
           label: form.text("pInputs"),
@@ -53,22 +62,17 @@ export function timeline(form: FormContext, lesson: DesignLesson) {
             text: programSignalName(program, id, names, content),
             lang: content,
           })),
-          set: id =>
-            edit(list => {
-              list[i] = changeOf(t, inputs.find(one => one.id === id)!);
-            }),
+          set: id => put(i, changeOf(t, inputs.find(one => one.id === id)!)),
         })}
-        ${changed ? valueField(changed, value, i) : nothing}
-        ${removeButton(form, { run: () => edit(list => list.splice(i, 1)) })}
+        ${changed ? valueField(changed, change, i) : nothing}
+        ${removeButton(form, { run: () => put(i) })}
       </div>`,
     );
   };
-  const valueField = ({ type }: ProgramInput, value: number | undefined, i: number) => {
+  const valueField = ({ type }: ProgramInput, change: ProgramTestChange, i: number) => {
+    const { value } = change;
     const label = form.text("value");
-    const set = (next: number) =>
-      edit(list => {
-        list[i] = { ...list[i]!, value: next };
-      });
+    const set = (value: number) => put(i, { ...change, value });
     if (type === "event") return nothing;
     if (type === "number") {
       return valueInput(form, {
@@ -92,20 +96,20 @@ export function timeline(form: FormContext, lesson: DesignLesson) {
   };
   const [first] = inputs;
   return html`<p class="note">${form.text("pTestIntro")}</p>
-    ${changes.map(row)}
+    ${repeat(changes, (_, i) => rows[i], row)}
     ${
       first
         ? addButton(form, {
             id: "pAddChange",
             label: form.text("pAddChange"),
-            run: () => edit(list => list.push(changeOf((list.at(-1)?.t ?? 0) + 1, first))),
+            run: () => put(changes.length, changeOf((changes.at(-1)?.t ?? 0) + 1, first)),
           })
         : nothing
     }`;
 }
 
 /** The change that is meant first: an input goes on, a number to its least. */
-function changeOf(t: number, { id, type, min = 0 }: ProgramInput): ProgramTestChange {
+export function changeOf(t: number, { id, type, min = 0 }: ProgramInput): ProgramTestChange {
   if (type === "event") return { t, input: id };
   return { t, input: id, value: type === "bool" ? 1 : min };
 }

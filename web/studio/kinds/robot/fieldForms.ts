@@ -6,7 +6,8 @@ import {
 } from "../../../../core/src/engines/robotics/document.ts";
 import type { FormContext } from "../../form/context.ts";
 import { at } from "../../form/context.ts";
-import { card, labelled, removeButton, textInput } from "../../form/fields.ts";
+import { card, labelled, removeButton } from "../../form/fields.ts";
+import { writtenInput } from "../../form/valueInput.ts";
 import { formatInputNumber, parseValue } from "../../model/values.ts";
 import { type ExactNumber, exactNumbers } from "../designFields.ts";
 import { commitDesign } from "../designForms.ts";
@@ -136,30 +137,32 @@ function moveButton(form: FormContext, index: number, by: -1 | 1, count: number)
 }
 
 function linePoints(form: FormContext, { id, points }: Line) {
-  const shown = points
-    .map(point => point.map(value => formatInputNumber(value, form.lang)).join(" "))
-    .join("; ");
-  return textInput(form, {
-    label: form.text("rPoints"),
-    value: shown,
+  const show = (points: Line["points"]) =>
+    points
+      .map(point => point.map(value => formatInputNumber(value, form.lang)).join(" "))
+      .join("; ");
+  return writtenInput(form, {
+    value: points,
+    show,
+    read: readPoints,
+    example: points,
+    aria: form.text("rPoints"),
     k: `rln_${id}_points`,
-    bare: true,
-    set(text) {
-      const read = text
-        .split(";")
-        .map(part =>
-          part
-            .trim()
-            .split(/\s+/)
-            .map(value => parseValue(value, "1")),
-        )
-        .filter((point): point is [number, number] => point.length === 2 && !point.includes(null))
-        .slice(0, robotLimits.linePoints);
-      if (read.length < 2) return false;
-      return edit(form, ({ lines = [] }) => {
+    set: typed =>
+      edit(form, ({ lines = [] }) => {
         const line = lines.find(byId(id));
-        if (line) line.points = read;
-      });
-    },
+        if (line && typed) line.points = typed;
+      }),
   });
+}
+
+/** Null unless every point can be read: one that was left out would be lost. */
+function readPoints(text: string): Line["points"] | null {
+  const parts = text.split(";").map(part => part.trim());
+  // a sign at the end begins no further point
+  if (parts.at(-1) === "") parts.pop();
+  const points = parts.map(part => part.split(/\s+/).map(value => parseValue(value, "1")));
+  const areRead = points.every(point => point.length === 2 && !point.includes(null));
+  const fits = points.length >= 2 && points.length <= robotLimits.linePoints;
+  return areRead && fits ? (points as Line["points"]) : null;
 }

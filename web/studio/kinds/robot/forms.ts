@@ -102,6 +102,7 @@ function parts(form: FormContext, robot: RobotParts) {
 
 function sensors(form: FormContext, lesson: DesignLesson, sensors: readonly RobotSensor[]) {
   return html`<h3>${form.text("rSensors")}</h3>
+    ${sensors.length > 0 ? html`<p class="note">${form.text("rSensorsNote")}</p>` : nothing}
     ${sensors.map(sensor => sensorCard(form, lesson, sensor))}
     ${
       sensors.length < robotLimits.sensors

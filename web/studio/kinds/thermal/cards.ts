@@ -136,6 +136,14 @@ function bodyCard(cards: HeatCards, body: ThermalBody): TemplateResult {
   );
 }
 
+/** In a solution a layer is one that learners can have. */
+function newLayer({ desk }: HeatCards, first: string): { material: string; thickness: number } {
+  const { materials = [], thicknesses = [] } = desk.main
+    ? {}
+    : (desk.model.options as { materials?: string[]; thicknesses?: number[] });
+  return { material: materials[0] ?? first, thickness: thicknesses[0] ?? 10 };
+}
+
 function linkCard(cards: HeatCards, link: ThermalLink): TemplateResult {
   const { id, film, layers = [] } = link;
   const find = (copy: ThermalDesign) => copy.links.find(byId(id));
@@ -189,7 +197,7 @@ function linkCard(cards: HeatCards, link: ThermalLink): TemplateResult {
             "k_addLayer",
             "addLayer",
             edit(link => {
-              link.layers = [...(link.layers ?? []), { material: first.value, thickness: 10 }];
+              link.layers = [...(link.layers ?? []), newLayer(cards, first.value)];
             }),
           )
         : nothing

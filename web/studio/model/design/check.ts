@@ -19,10 +19,12 @@ import {
   mergeDesign,
 } from "../../../../core/src/run/designRuns.ts";
 import { parameterDefaults, resolveDesignParams } from "../../../../core/src/run/resolve.ts";
+import { measurementKind } from "../../../tools/texts/specialValues.ts";
 import { addChallengeCheck, checkTunedValues, lackingOperation } from "../builtLesson.ts";
 import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import type { StudioDraft } from "../draft.ts";
 import { runFailure } from "../runs.ts";
+import { holdsUnreached } from "../unreached.ts";
 import type { DesignChallengeDraft, DesignLesson } from "./lesson.ts";
 import { designSubject } from "./subject.ts";
 
@@ -163,9 +165,15 @@ function checkGoals(
   check: DraftCheck,
 ): void {
   const { value: reported } = designKindRules(start.kind);
-  goals.forEach(({ key, value }, t) => {
+  goals.forEach((goal, t) => {
+    const { key, value } = goal;
     const where = { section: "editor", field: `goal${t}`, index } as const;
-    if (!reported(start, key)) check.error("dgoal_unknown", where, { n: index + 1 });
+    const unit = reported(start, key)?.unit;
+    if (unit === undefined) check.error("dgoal_unknown", where, { n: index + 1 });
+    const others = goals.filter(other => other.key === key);
+    if (holdsUnreached(goal, others, measurementKind(key, unit ?? "1"))) {
+      check.advice("task_never", where);
+    }
     if (!Number.isFinite(value)) check.error("condition_value", where);
   });
 }

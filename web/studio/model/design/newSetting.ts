@@ -15,16 +15,25 @@ const amounts = new Set(
     .split(" "),
 );
 
+/** How far a number that is still zero may go at first. */
+const usualSizes: ReadonlyMap<string, number> = new Map([
+  ["N", 1000],
+  ["deg", 45],
+  ["degC", 20],
+]);
+
 /** How learners set one of a design's numbers until the author says otherwise. */
 export function newDesignSetting({
   target: { field },
   value,
+  unit,
 }: TunableValue<DesignTarget>): ValueSetting {
-  const size = Math.abs(value) || 1;
-  if (field === "opening") return newSlider(0, 1);
-  if (field === "fy" && value < 0) return newSlider(2 * value, 0);
-  if (field === "fx" || field === "fy") return newSlider(-2 * size, 2 * size);
-  if (!amounts.has(field)) return newSlider(value - size, value + size);
+  const size = Math.abs(value) || (usualSizes.get(unit) ?? 1);
+  const slider = (min: number, max: number) => newSlider(min, max, value);
+  if (field === "opening") return slider(0, 1);
+  if (field === "fy" && value < 0) return slider(2 * value, 0);
+  if (field === "fx" || field === "fy") return slider(-2 * size, 2 * size);
+  if (!amounts.has(field)) return slider(value - size, value + size);
   const { min, max } = halfToTwice(value);
-  return newSlider(min, max);
+  return slider(min, max);
 }

@@ -176,6 +176,9 @@ function* tryOut(
   }
   const { engine, missing, solved, failure } = result;
   if (engine) return refused(`${engine.code}: ${engine.message}`);
-  if (missing.length > 0) return refused(`missing ${missing.join(", ")}`);
+  if (missing.length > 0) {
+    const absent = missing.join(", ");
+    return refused(`missing ${absent}`, { absent });
+  }
   return { solved, error: null, trial: failure };
 }

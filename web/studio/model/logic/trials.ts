@@ -35,7 +35,7 @@ export function fillTrial(
 const mostInputs = 4;
 
 /**
- * Adds a trial with every setting of the first four switches and sensors, and fills it. The trial
+ * Adds a trial with every setting of the solution's first four switches and sensors, and fills it. The trial
  * stays when the solution can't fill it yet.
  */
 export function addTruthTable(
@@ -43,11 +43,18 @@ export function addTruthTable(
   challenge: LogicChallengeDraft,
   registry: EngineRegistry,
 ): TrialRefusal | null {
-  const inputs = logicBuilderTask(lesson)
-    .palette.filter(({ type }) => type === "switch" || type === "sensor")
-    .slice(0, mostInputs)
+  const task = logicBuilderTask(lesson);
+  const offered = task.palette
+    .filter(({ type }) => type === "switch" || type === "sensor")
     .map(({ id }) => id);
-  if (inputs.length === 0) return { textKey: "lTruthNoInputs" };
+  if (offered.length === 0) return { textKey: "lTruthNoInputs" };
+  // a column for what the solution does without would ask learners for it
+  const { parts } = challenge.solution;
+  const { used } = compileLogicDesign(challenge.solution, task, offerOf(task));
+  const needed = offered.filter(id =>
+    parts.some(part => part.item === id && used.includes(part.id)),
+  );
+  const inputs = (needed.length > 0 ? needed : offered).slice(0, mostInputs);
   const steps = Array.from({ length: 2 ** inputs.length }, (_, n) => ({
     set: Object.fromEntries(
       inputs.map((id, j): [string, 0 | 1] => [id, (n >> (inputs.length - 1 - j)) & 1 ? 1 : 0]),

@@ -112,11 +112,11 @@ function shownParts(lesson: MechanismLesson): unknown {
 function newSetting({ target, value, bounds }: TunableValue<MechanismTarget>): ValueSetting {
   const { obj, field } = target;
   const [lowest, highest] = bounds;
-  if (field === "start") return newSlider(0, 360);
-  if (field === "speed" && value === 0) return newSlider(-90, 90);
+  if (field === "start") return newSlider(0, 360, value);
+  if (field === "speed" && value === 0) return newSlider(-90, 90, value);
   const { min, max } =
     obj === "support" ? { min: value - 0.1, max: value + 0.1 } : halfToTwice(value);
-  return newSlider(Math.max(lowest, min), Math.min(highest, max));
+  return newSlider(Math.max(lowest, min), Math.min(highest, max), value);
 }
 
 export const mechanismLessons: readonly LessonKindModel[] = [

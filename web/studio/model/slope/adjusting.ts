@@ -1,3 +1,4 @@
+import type { ValueOption } from "../draft.ts";
 import { doubled, plainOptions, rangeAround } from "../offeredNumbers.ts";
 import { significant } from "../values.ts";
 import {
@@ -15,6 +16,9 @@ export function setAdjustable(quantity: SlopeQuantity, adjustable: boolean): voi
   if (quantity.control === "slider") Object.assign(quantity, rangeAround(quantity, quantity.value));
 }
 
+/** What a list had beyond the two positions of a switch, in case its author changes their mind. */
+const furtherOptions = new WeakMap<SlopeQuantity, ValueOption[]>();
+
 /** Lets learners set it by another means, with values to choose from where it needs them. */
 export function setSlopeControl(
   id: SlopeQuantityId,
@@ -27,7 +31,11 @@ export function setSlopeControl(
     return;
   }
   if (quantity.options.length < 2) quantity.options = plainOptions(firstValues(id, quantity));
-  if (control === "switch") quantity.options.length = 2;
+  if (control === "switch") furtherOptions.set(quantity, quantity.options.splice(2));
+  else {
+    quantity.options.push(...(furtherOptions.get(quantity) ?? []));
+    furtherOptions.delete(quantity);
+  }
   keepOnOffer(quantity);
 }
 

@@ -113,10 +113,15 @@ test("what learners can set begins with values that hold the author's own", () =
   setSlopeControl("gravity", gravity, "switch");
   expect(gravity.options.map(({ value }) => value)).toEqual([1.62, 9.80665]);
   expect(gravity.value).toBe(1.62);
+  setSlopeControl("gravity", gravity, "choice");
+  expect(gravity.options).toHaveLength(3);
 
   // nothing steeper than a slope may be
   angle.value = 40;
   setSlopeControl("angle", angle, "choice");
   addSlopeOption("angle", angle);
   expect(angle.options.map(({ value }) => value)).toEqual([40, 20, 10]);
+  angle.options[0]!.value = 60;
+  setSlopeControl("angle", angle, "slider");
+  expect(angle.max).toBe(60);
 });
