@@ -2,9 +2,9 @@ import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
 import { CircuitHand } from "./circuitHand.ts";
-import { drag, mouse, type Spot } from "./hand.ts";
+import { drag, finger, mouse, type Spot } from "./hand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
-import { atDesk, buildLessons, solveByHand, startOver } from "./solvedByHand.ts";
+import { atDesk, buildLessons, onPhone, solveByHand, startOver } from "./solvedByHand.ts";
 
 // Circuits built by hand on the board.
 
@@ -192,6 +192,59 @@ test.describe("at a desk", () => {
     ]);
     await page.locator("#tUndo").click();
     expect((await circuit.design()).parts).toHaveLength(2);
+    await expect(page.locator("#tUndo")).toBeDisabled();
+
+    // so is one that is turned onto a terminal
+    await page.locator("#pal_switch").click();
+    const { x: atX, y: atY } = await circuit.place(9, 3);
+    await page.mouse.click(atX, atY);
+    await page.keyboard.press("r");
+    expect((await circuit.design()).wires).toHaveLength(1);
+    await page.keyboard.press("Control+z");
+    const upright = await circuit.design();
+    expect([upright.wires.length, upright.parts.at(-1)?.rot]).toEqual([0, 0]);
+    // the first tap on it only selects it
+    const isClosed = async () => (await circuit.design()).parts.at(-1)?.closed;
+    const own = await circuit.part("s1");
+    await page.mouse.click(own.x, own.y);
+    expect(await isClosed()).toBe(true);
+    await page.mouse.click(own.x, own.y);
+    expect(await isClosed()).toBe(false);
+  });
+});
+
+test.describe("on a phone", () => {
+  test.use(onPhone);
+
+  test("a gesture that is broken off changes nothing", async ({ page }) => {
+    await openBoard(page);
+    const hand = await finger(page);
+    const circuit = new CircuitHand(page, hand);
+    const start = await circuit.design();
+    const [resistor, away] = [await circuit.part("r1"), await circuit.place(6, 4)];
+    const touch = await page.context().newCDPSession(page);
+    const fingers = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Spot[]) =>
+      touch.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await fingers("touchStart", resistor);
+    await fingers("touchMove", away);
+    expect(await circuit.design()).not.toEqual(start);
+    await fingers("touchStart", away, { x: away.x + 60, y: away.y + 60 });
+    await fingers("touchEnd");
+    expect(await circuit.design()).toEqual(start);
+
+    // a new part that is let go beside the board
+    await page.locator("#pal_resistor").click();
+    await drag(hand, await circuit.place(8, 5), { x: 100, y: 10 });
+    expect(await circuit.design()).toEqual(start);
+
+    // carried by the keyboard
+    await board(page).focus();
+    while (!/^part R1/.test(await page.locator("#editorSvgLive").innerText())) {
+      await page.keyboard.press("PageDown");
+    }
+    for (const key of ["g", "ArrowDown", "r", "Delete", "Control+z"])
+      await page.keyboard.press(key);
+    expect(await circuit.design()).toEqual(start);
     await expect(page.locator("#tUndo")).toBeDisabled();
   });
 });

@@ -131,6 +131,19 @@ test("a run is worked on the board and ends when the circuit becomes another", a
   await expect(push).toHaveClass(/ lo/);
   await expect(lamp).toHaveClass(/ hi/);
 
+  // a key holds it as long
+  await board(page).focus();
+  while (!/^part Door button/.test((await spoken(page).textContent()) ?? "")) {
+    await page.keyboard.press("PageDown");
+  }
+  await page.keyboard.down("Space");
+  await expect(push).toHaveClass(/ hi/);
+  await expect(lamp).toHaveClass(/ lo/);
+  await page.keyboard.up("Space");
+  await expect(push).toHaveClass(/ lo/);
+  await page.keyboard.press("Space");
+  await expect(lamp).toHaveClass(/ hi/);
+
   const at = await circuit.part("lamp");
   await drag(hand, at, { x: at.x - 40, y: at.y + 40 });
   await expect(page.locator("#bPause")).toBeEnabled();

@@ -180,6 +180,9 @@ function editorKeys(app: LabApp, event: KeyboardEvent): void {
   // nothing is typed into a slider or a switch
   const typing = 'input:not([type="range"], [type="checkbox"]), select, textarea';
   if (target?.closest(`${typing}, dialog, #empty`)) return;
+  // these keys do nothing to a slider or a switch, but whoever has just set one means no deletion
+  const deletes = event.key === "Delete" || event.key === "Backspace";
+  if (deletes && target?.matches("input")) return;
   // the classroom's keys listen on the same document
   if (editor.keydown(event)) event.stopImmediatePropagation();
 }

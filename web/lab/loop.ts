@@ -5,6 +5,7 @@ import { showValues } from "../tools/stage/runValues.ts";
 import type { LabApp } from "./app.ts";
 import { updateDiag } from "./diagnostics.ts";
 import { FrameStats } from "./frameStats.ts";
+import { renderSceneText } from "./panel/sceneText.ts";
 import { guard, sayTime } from "./running.ts";
 import { redrawDesign, showRun, showsOutcome } from "./stage.ts";
 
@@ -49,6 +50,8 @@ export function loop(app: LabApp, now: number): void {
   advance(app, seconds);
   if (app.building) {
     app.renderFlow();
+    // an edit without a run changes the texts, too
+    if (app.runState() !== "running") renderSceneText(app);
     app.editor?.frame?.(seconds);
     if (!app.editorShown) app.view?.animate(seconds);
   }

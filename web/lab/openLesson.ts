@@ -175,6 +175,7 @@ function pageHost(app: LabApp, lesson: OpenLesson) {
     status: (text: Telling, error?: boolean, done?: boolean) => {
       if (app.lesson === lesson) app.setStatus(text, error, done);
     },
+    told: () => app.status.text,
     refresh: () => {
       if (app.lesson === lesson) app.refreshUi();
     },

@@ -167,8 +167,23 @@ function straighten(parts: readonly LogicPart[], wires: LogicDocument["wires"]):
     const jogs = joined.map(({ from, to }) =>
       incoming.length > 0 ? height(from) - height(to) : height(to) - height(from),
     );
-    part.y += jogs.find(jog => Math.abs(jog) <= slightJog) ?? 0;
+    part.y +=
+      jogs.find(jog => Math.abs(jog) <= slightJog && isFree({ ...part, y: part.y + jog }, parts)) ??
+      0;
   }
+}
+
+/** Whether a part touches none of the others. */
+function isFree(part: LogicPart, parts: readonly LogicPart[]): boolean {
+  const half = logicHalfExtents(part.item as LogicPartType, part);
+  return parts.every(other => {
+    const room = logicHalfExtents(other.item as LogicPartType, other);
+    return (
+      other.id === part.id ||
+      Math.abs(other.x - part.x) > half.x + room.x ||
+      Math.abs(other.y - part.y) > half.y + room.y
+    );
+  });
 }
 
 const clearance = 0.15; // board units around a part that a wire keeps free

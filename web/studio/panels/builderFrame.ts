@@ -90,6 +90,11 @@ export class BuilderFrame {
     render(html`<div class="warnbox">${text}</div>`, this.root);
   }
 
+  /** What the status line shows now. */
+  get told(): string {
+    return this.places.element("said").textContent ?? "";
+  }
+
   say(telling: Telling, refused = false): void {
     this.said = { telling, refused };
     const line = this.places.element("said");

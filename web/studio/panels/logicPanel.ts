@@ -61,6 +61,7 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
           lang: () => form.lang,
           view: () => undefined,
           status: this.frame.say.bind(this.frame),
+          told: () => this.frame.told,
           edited: () => this.run?.reset(),
           saveSoon: () => {},
           session: () => this.run?.session,

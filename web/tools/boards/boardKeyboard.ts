@@ -1,4 +1,5 @@
 import { roundTo } from "../../../core/src/protocol/math.ts";
+import { letterOf } from "../editing/editKeys.ts";
 import { keyboardText } from "../texts/boardTexts.ts";
 import { svgEl } from "../texts/svg.ts";
 import {
@@ -8,7 +9,7 @@ import {
   type KeyboardStop,
   keyboardPointer,
 } from "./boardTarget.ts";
-import type { BoardView } from "./boardView.ts";
+import type { BoardView, Release } from "./boardView.ts";
 import { revealing } from "./viewRect.ts";
 
 const edge = 0.6; // steps that the cursor keeps from the edge of the view
@@ -31,6 +32,8 @@ export class BoardKeyboard {
   /** The stop that the cursor has jumped to; of several at one place it is the one that is meant. */
   private reached: KeyboardStop | undefined;
   private carry: { target: BoardTarget; from: readonly [number, number] } | undefined;
+  /** What is pressed as long as a key is down. */
+  private held: { key: string; release: Release } | undefined;
   private lastSaid = "";
   private announcing = 0;
   private readonly board: BoardView;
@@ -53,6 +56,7 @@ export class BoardKeyboard {
   }
 
   destroy(): void {
+    this.letGo();
     cancelAnimationFrame(this.announcing);
   }
 
@@ -77,28 +81,57 @@ export class BoardKeyboard {
 
   /** Called when the board loses the focus. Puts back anything that is being carried. */
   hide(): void {
+    this.letGo();
     this.showMark(false);
     this.putBack();
   }
 
   key(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey || !this.cursor) return;
-    if (!this.act(event)) return;
+    if (!this.cursor) return;
+    const ours = this.carry && this.endsDrag(event) ? this.whileCarrying(event) : this.act(event);
+    if (!ours) return;
     event.preventDefault();
     event.stopPropagation();
+  }
+
+  keyUp({ key }: KeyboardEvent): void {
+    if (this.held?.key !== key) return;
+    this.letGo();
+    this.announceSoon();
+  }
+
+  private letGo(): void {
+    this.held?.release();
+    this.held = undefined;
+  }
+
+  /** Whether the editor would make an edit of the key, which puts down whatever is dragged. */
+  private endsDrag(event: KeyboardEvent): boolean {
+    const letter = letterOf(event);
+    if (event.ctrlKey || event.metaKey) return letter === "z" || letter === "y";
+    if (event.key === "Delete" || event.key === "Backspace") return true;
+    return letter === "r" && !event.altKey && !this.board.turnsInDrag();
+  }
+
+  /** Undoing takes the carried thing back; nothing else is done to the design meanwhile. */
+  private whileCarrying(event: KeyboardEvent): true {
+    if (letterOf(event) === "z" && !event.shiftKey) this.putBack();
+    return true;
   }
 
   /** Handles a key. Returns whether it has a meaning here. */
   private act(event: KeyboardEvent): boolean {
     const { key } = event;
+    if (event.ctrlKey || event.metaKey || event.altKey) return false;
     const arrow = arrows.get(key);
     if (arrow) {
       const step = this.board.cursorStep() * (event.shiftKey ? 0.25 : 1);
       this.moveBy(arrow[0] * step, arrow[1] * step);
     } else if (key === " " || (key === "Enter" && (this.carry || !this.board.ownsEnter()))) {
+      if (event.repeat) return true;
       if (this.carry) this.drop();
-      else this.tapHere();
-    } else if (isG(event) && !this.carry) {
+      else this.tapHere(key);
+    } else if (letterOf(event) === "g" && !this.carry) {
       this.pickUp();
     } else if (key === "Escape" && this.carry) {
       this.putBack();
@@ -176,13 +209,19 @@ export class BoardKeyboard {
     if (this.carry) this.board.dragMove(this.carry.target, x, y, this.touch().event);
   }
 
-  private tapHere(): void {
+  /** What a press holds is held as long as the key is. */
+  private tapHere(key: string): void {
     const { board } = this;
     const { target, event } = this.touch();
+    this.letGo();
     const release = board.press(target, event);
+    if (release) this.held = { key, release };
     board.tap(target, event);
-    release?.();
     this.lastSaid = "";
+    this.announceSoon();
+  }
+
+  private announceSoon(): void {
     // waits a frame, because the tap may change what is under the cursor
     cancelAnimationFrame(this.announcing);
     this.announcing = requestAnimationFrame(() => this.say(this.nameHere()));
@@ -215,13 +254,13 @@ export class BoardKeyboard {
     this.say(keyboardText("kb_dropped", { name: this.nameOf(target) }), true);
   }
 
-  /** The drawing sees a drag that ends where it began. */
+  /** The drawing sees a drag that is broken off. */
   private putBack(): void {
     if (!this.carry) return;
     const { target, from } = this.carry;
     this.moveTo(...from);
     this.carry = undefined;
-    this.board.dragEnd(target, this.touch().event);
+    this.board.dragEnd(target, null);
     this.say(keyboardText("kb_back", { name: this.nameOf(target) }), true);
   }
 
@@ -277,10 +316,6 @@ export class BoardKeyboard {
     this.live.textContent = text;
   }
 }
-
-/** Keyboards without Latin letters use the key in the position of G. */
-const isG = ({ key, code }: KeyboardEvent) =>
-  key.toLowerCase() === "g" || (code === "KeyG" && !/^[a-z]$/i.test(key));
 
 /** Elements with the same identity belong to one thing. */
 const identityOf = ({ kind, id, part, port, ref }: BoardTarget) =>

@@ -123,6 +123,7 @@ export abstract class BoardView {
     const { root, keyboard } = this;
     const { signal } = this.listening;
     root.addEventListener("keydown", event => keyboard.key(event), { signal });
+    root.addEventListener("keyup", event => keyboard.keyUp(event), { signal });
     root.addEventListener("focus", () => keyboard.show(), { signal });
     root.addEventListener("blur", () => keyboard.hide(), { signal });
     root.addEventListener("pointerdown", event => this.down(event), { signal });
@@ -214,6 +215,11 @@ export abstract class BoardView {
     return false;
   }
 
+  /** True if a thing can be turned while it is dragged. */
+  turnsInDrag(): boolean {
+    return false;
+  }
+
   /** Further stops for the keyboard, besides the elements with `data-kind`. */
   extraStops(): KeyboardStop[] {
     return [];
@@ -262,6 +268,12 @@ export abstract class BoardView {
     const matrix = this.root.getScreenCTM();
     const point = new DOMPoint(x, y);
     return matrix ? point.matrixTransform(matrix) : point;
+  }
+
+  /** Whether a point of the page lies over the drawing. */
+  covers({ clientX: x, clientY: y }: Pick<BoardEvent, "clientX" | "clientY">): boolean {
+    const { left, right, top, bottom } = this.root.getBoundingClientRect();
+    return x > left && x < right && y > top && y < bottom;
   }
 
   /**

@@ -95,13 +95,6 @@ export class DesignModel<
     this.dragStep(edit);
   }
 
-  /** Restores the design from before the drag, without ending the drag. */
-  dragBack(): void {
-    if (!this.dragging || this.design === this.settled) return;
-    this.replaceDesign(this.settled as Design);
-    this.emit();
-  }
-
   /** Shows another design. Only for frozen models. */
   replace(design: Design): void {
     if (!this.frozen) return;

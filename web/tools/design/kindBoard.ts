@@ -178,6 +178,7 @@ export abstract class KindBoard<
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
     const { drag } = this;
     this.drag = "move";
+    if (drag === "move" && !event) this.ed.model.dragBack();
     if (drag === "move") this.voice.attempt(() => this.ed.model.endDrag());
     else this.lineTo(null);
     if (drag === "line") this.lineEnds(target, event);

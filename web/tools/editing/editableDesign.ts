@@ -202,6 +202,13 @@ export abstract class EditableDesign<Design extends object> {
     this.emit(this.dragIsEdit);
   }
 
+  /** Restores the design from before the drag, without ending the drag. */
+  dragBack(): void {
+    if (!this.dragBase || this.current === this.dragBase) return;
+    this.current = this.dragBase;
+    this.emit(this.dragIsEdit);
+  }
+
   /**
    * Makes one step to undo of the whole drag. One that ends where the lesson doesn't allow it goes
    * back to where it began, with the reason in `refusal`. Tells whether the design is now another.

@@ -24,6 +24,8 @@ export interface EditorHost {
   view(): View3D | undefined;
   /** A function is asked again when the page changes its language. */
   status(text: Telling, error?: boolean, done?: boolean): void;
+  /** The text that the status line shows now; others write there, too. */
+  told?(): string;
   /** The design no longer belongs to the run that was made from it. */
   edited(): void;
   /** The design or the record of challenges changed. */

@@ -2,9 +2,9 @@ import type { Telling } from "../../page/pageStatus.ts";
 
 /**
  * The kinds of message in the status line: a refusal, a hint while a step waits for its second
- * half, or a note that something has happened.
+ * half, a note that something has happened, or that a run goes on.
  */
-export type Standing = "refusal" | "hint" | "note";
+export type Standing = "refusal" | "hint" | "note" | "run";
 
 /** The page's status line as an editor writes it: what no longer holds is taken back. */
 export class StatusLine {

@@ -1,4 +1,5 @@
-import type { LogicDesign, LogicDesignWire } from "../../lesson/builderTasks.ts";
+import type { BoardSize, LogicDesign, LogicDesignWire } from "../../lesson/builderTasks.ts";
+import { WireField, type WireObstacle } from "../wireField.ts";
 import {
   type BoardPoint,
   logicHalfExtents,
@@ -65,6 +66,115 @@ export function routeLogicWire(
     corners = [out, at(out[u], pass), at(into[u], pass), into];
   }
   return straighten([start, ...corners, end]);
+}
+
+/**
+ * Returns the ways of all wires, by id. A wire takes its usual way unless it would seem joined to a
+ * port or wire of another output there; then it takes the shortest way that is free.
+ */
+export function routeLogicWires(
+  design: LogicDesign,
+  offer: LogicOffer,
+  board: BoardSize,
+  usual: (wire: LogicDesignWire) => BoardPoint[] = wire => routeLogicWire(design, offer, wire),
+): Map<string, BoardPoint[]> {
+  const { parts, wires } = design;
+  const nameOf = ({ part, port }: LogicDesignWire["from"]) => `${part}.${port}`;
+  const drivers = new Map(wires.map(({ from, to }) => [nameOf(to), nameOf(from)]));
+  const drawn = parts.flatMap(part => {
+    const type = logicPartType(offer, part);
+    return type ? [{ part, type }] : [];
+  });
+  const field = new WireField(
+    drawn.flatMap(({ part, type }) => {
+      const ports = logicPartPorts(type, part);
+      return [...ports.in, ...ports.out].flatMap(port => {
+        const name = `${part.id}.${port}`;
+        const net = drivers.get(name) ?? name;
+        const at = logicPortPosition(type, part, port);
+        // a wire right before a port would bar its own wire's way
+        return [at, move(at, logicPortHeading(type, part, port), stub)].map(at => ({ at, net }));
+      });
+    }),
+    drawn.flatMap(({ part, type }): WireObstacle[] => {
+      const { x, y } = part;
+      const half = logicHalfExtents(type, part);
+      return [
+        { kind: "symbol", x, y, half: [half.x, half.y] },
+        { kind: "words", x, y: y - half.y - labelHalf[1], half: labelHalf },
+      ];
+    }),
+  );
+  const ways = new Map<string, BoardPoint[]>();
+  for (const wire of wires) {
+    const net = nameOf(wire.from);
+    let way = usual(wire);
+    if (way.length > 0 && field.confuses(way, net)) {
+      way = field.clearest(otherWays(design, offer, board, wire), net) ?? way;
+    }
+    field.lay(way, net);
+    ways.set(wire.id, way);
+  }
+  return ways;
+}
+
+const labelHalf = [1, 0.35] as const; // half the room of a part's name, which stands over it
+const lane = 0.25; // between two wires side by side
+const lanes = 16; // that a wire tries beyond its ends
+
+/** The ways on the board with at most two bends between a stub at either end, the shortest first. */
+function* otherWays(
+  design: LogicDesign,
+  offer: LogicOffer,
+  { width, height }: BoardSize,
+  { from, to }: LogicDesignWire,
+): Generator<BoardPoint[]> {
+  const [start, end] = [from, to].map(({ part: id, port }) => {
+    const part = design.parts.find(part => part.id === id)!;
+    const type = logicPartType(offer, part)!;
+    return {
+      at: logicPortPosition(type, part, port),
+      heading: logicPortHeading(type, part, port),
+    };
+  }) as [PortEnd, PortEnd];
+  const ways: { points: BoardPoint[]; length: number }[] = [];
+  const add = (aside: number, ...points: BoardPoint[]) => {
+    // of ways with the same length, the one that turns last
+    let length = 1e-3 * aside;
+    let [beforeX, beforeY] = [0, 0];
+    for (let i = 1; i < points.length; i++) {
+      const [x, y] = [points[i]![0] - points[i - 1]![0], points[i]![1] - points[i - 1]![1]];
+      if (Math.abs(x) < tolerance && Math.abs(y) < tolerance) continue;
+      const ahead = x * beforeX + y * beforeY;
+      // it would run back over itself
+      if (ahead < 0) return;
+      length += Math.abs(x) + Math.abs(y) + (ahead === 0 ? lane : 0);
+      [beforeX, beforeY] = [x, y];
+    }
+    ways.push({ points, length });
+  };
+  const stubs = [1, 2, 3].map(n => n * lane);
+  for (const leaving of stubs) {
+    for (const entering of stubs) {
+      const out = move(start.at, start.heading, leaving);
+      const into = move(end.at, end.heading, entering);
+      for (const axis of [0, 1] as const) {
+        const [low, high] = [Math.min(out[axis], into[axis]), Math.max(out[axis], into[axis])];
+        const size = axis === 0 ? width : height;
+        for (let at = low - lanes * lane; at <= high + lanes * lane; at += lane) {
+          if (at < -0.25 || at > size + 0.25) continue;
+          const across = ([x, y]: BoardPoint): BoardPoint => (axis === 0 ? [at, y] : [x, at]);
+          add(Math.abs(at - into[axis]), start.at, out, across(out), across(into), into, end.at);
+        }
+      }
+    }
+  }
+  for (const { points } of ways.sort((a, b) => a.length - b.length)) yield straighten(points);
+}
+
+interface PortEnd {
+  at: BoardPoint;
+  heading: BoardPoint;
 }
 
 function move([x, y]: BoardPoint, [dx, dy]: BoardPoint, distance: number): BoardPoint {

@@ -2,6 +2,7 @@ import { nothing, render, svg } from "lit-html";
 import type { CircuitCompileResult } from "../../../../core/src/builders/circuit/compile.ts";
 import { circuitPortPosition } from "../../../../core/src/builders/circuit/parts.ts";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
+import { circuitWireWays } from "../../../../core/src/builders/circuit/wireWays.ts";
 import type {
   CircuitDesign,
   CircuitDesignWire,
@@ -92,6 +93,9 @@ export class CircuitBoardView extends BoardView {
   /** Where the words stand, and the design for which their places were found. */
   private words = new Map<string, PlacedWords>();
   private wordsOf: Readonly<CircuitDesign> | undefined;
+  /** Where the wires run, and the design for which that was found. */
+  private ways: ReadonlyMap<string, readonly BoardPoint[]> = new Map();
+  private waysOf: Readonly<CircuitDesign> | undefined;
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
@@ -204,14 +208,19 @@ export class CircuitBoardView extends BoardView {
     const { design, placing } = this.model;
     const places = new Map(parts.map(part => [part.id, part]));
     const place = ({ part, port }: CircuitPortRef) => circuitPortPosition(places.get(part)!, port);
-    const lines = design.wires.map(({ a, b }) => [place(a), place(b)] as const);
+    // a part that is dragged takes its wires along between two places of the grid too
+    if (this.carried) this.findWays();
+    const lines = design.wires.flatMap(wire => {
+      const way = this.wayOf(wire);
+      return way.slice(1).map((end, i) => [way[i]!, end] as const);
+    });
     const sheet = svg`
       <rect class="board" data-kind="board" x="-.5" y="-.5" width=${width + 1} height=${height + 1} rx=".3" />
       <rect class="grid" x="-.5" y="-.5" width=${width + 1} height=${height + 1} fill=${this.gridFill} />`;
     render(
       svg`${sheet}
         ${this.landing()}
-        ${drawEach(design.wires, wire => this.drawWire(wire, place(wire.a), place(wire.b)))}
+        ${drawEach(design.wires, wire => this.drawWire(wire))}
         ${drawEach(parts, part => this.drawPart(part))}
         ${this.drawWords(lines, px)}
         ${placing && this.pointer ? this.drawGhost(placing, this.pointer) : nothing}
@@ -226,12 +235,25 @@ export class CircuitBoardView extends BoardView {
     this.drawFlows(parts);
   }
 
-  private drawWire({ id }: CircuitDesignWire, [x1, y1]: BoardPoint, [x2, y2]: BoardPoint) {
+  private findWays(): void {
+    const { design, builder } = this.model;
+    this.ways = circuitWireWays({ parts: this.parts, wires: design.wires }, builder.board);
+    this.waysOf = design;
+  }
+
+  private wayOf({ id }: CircuitDesignWire): readonly BoardPoint[] {
+    if (this.waysOf !== this.model.design) this.findWays();
+    return this.ways.get(id) ?? [];
+  }
+
+  private drawWire(wire: CircuitDesignWire) {
+    const { id } = wire;
     const { selected } = this.model;
     const chosen = selected?.kind === "wire" && selected.id === id;
+    const points = this.wayOf(wire).join(" ");
     return svg`
-      <line class="wire-hit" data-kind="wire" data-id=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />
-      <line class=${this.marked("wire", id, chosen)} data-wire=${id} x1=${x1} y1=${y1} x2=${x2} y2=${y2} />`;
+      <polyline class="wire-hit" data-kind="wire" data-id=${id} points=${points} />
+      <polyline class=${this.marked("wire", id, chosen)} data-wire=${id} points=${points} />`;
   }
 
   private marked(base: string, id: string, selected: boolean): string {
@@ -469,11 +491,10 @@ export class CircuitBoardView extends BoardView {
 
   private wireNear(x: number, y: number, radius: number): CircuitDesignWire | undefined {
     const point: BoardPoint = [x, y];
-    return [...this.model.design.wires]
-      .reverse()
-      .find(
-        ({ a, b }) => distanceToSegment(point, this.positionOf(a)!, this.positionOf(b)!) <= radius,
-      );
+    return [...this.model.design.wires].reverse().find(wire => {
+      const way = this.wayOf(wire);
+      return way.some((end, i) => i > 0 && distanceToSegment(point, way[i - 1]!, end) <= radius);
+    });
   }
 
   private positionOf({ part: id, port }: CircuitPortRef): BoardPoint | undefined {
@@ -496,9 +517,26 @@ export class CircuitBoardView extends BoardView {
     if (this.pointer || shown) this.drawSoon();
   }
 
-  /** A part is reached at its middle, wherever its picture has the most ink. */
+  /** A part is reached at its middle, wherever its picture has the most ink, and a wire on its line. */
   override extraStops(): KeyboardStop[] {
-    return this.model.design.parts.map(({ id, x, y }) => ({ target: { kind: "part", id }, x, y }));
+    const { parts, wires } = this.model.design;
+    return [
+      ...parts.map(({ id, x, y }) => ({ target: { kind: "part", id }, x, y })),
+      ...wires.flatMap(wire => {
+        const [x, y] = this.pointOn(wire, 0.5);
+        // between terminals that lie on each other there is nothing to reach
+        if (lengthOf([x, y], this.positionOf(wire.a)!) < 1e-6) return [];
+        return [{ target: { kind: "wire", id: wire.id }, x, y }];
+      }),
+    ];
+  }
+
+  /** A point on the middle leg of a wire, by the share of the leg that lies before it. */
+  private pointOn(wire: CircuitDesignWire, share: number): BoardPoint {
+    const way = this.wayOf(wire);
+    const middle = Math.floor(way.length / 2);
+    const [[ax, ay], [bx, by]] = [way[middle - 1]!, way[middle]!];
+    return [ax + share * (bx - ax), ay + share * (by - ay)];
   }
 
   // Gestures
@@ -506,6 +544,10 @@ export class CircuitBoardView extends BoardView {
   override dragKind({ kind }: BoardTarget): DragKind {
     if (kind === "part") return "drag";
     return kind === "port" || this.model.placing ? "custom" : "pan";
+  }
+
+  override turnsInDrag(): boolean {
+    return true;
   }
 
   override dragStart(target: BoardTarget, x: number, y: number): void {
@@ -533,6 +575,7 @@ export class CircuitBoardView extends BoardView {
     if (!model.dragging) {
       // another edit has put the part down
       this.carried = null;
+      this.waysOf = undefined;
       this.render();
       return;
     }
@@ -555,6 +598,8 @@ export class CircuitBoardView extends BoardView {
       return;
     }
     this.carried = null;
+    this.waysOf = undefined;
+    if (!event) model.dragBack();
     if (event && model.design !== model.settled) this.hooks.onDrop(carried.id);
     if (!model.endDrag()) this.render();
   }
@@ -563,7 +608,7 @@ export class CircuitBoardView extends BoardView {
   private letGo({ kind }: BoardTarget, event: BoardEvent | null): void {
     const { model, hooks, pointer } = this;
     this.pointer = null;
-    if (!event || !pointer) {
+    if (!event || !pointer || (kind !== "port" && !this.covers(event))) {
       model.cancel();
     } else if (kind === "port") {
       const end = this.wireEnd(...pointer, reachOf(event, portReach));
@@ -581,9 +626,9 @@ export class CircuitBoardView extends BoardView {
     if (kind === "port") {
       hooks.onTapPort(portOf(target));
     } else if (kind === "part" || kind === "wire") {
-      const again = kind === "part" && model.selected?.id === id;
+      const again = kind === "part" && model.picked === id;
       model.pending = null;
-      // a switch that is chosen already is worked like a real one
+      // a switch that a tap has chosen already is worked like a real one
       if (again && model.part(id)?.type === "switch") model.toggleSwitch(id);
       else if (kind === "part") model.pick(id);
       else model.select({ kind, id });
@@ -599,11 +644,8 @@ export class CircuitBoardView extends BoardView {
   /** Where a thing is on the page. */
   screenOf(place: BoardPlace<CircuitPortRef>): { x: number; y: number } | null {
     const positionOf = (port: CircuitPortRef) => this.positionOf(port);
-    const pointOn = ({ a, b }: CircuitDesignWire): BoardPoint => {
-      const [[ax, ay], [bx, by]] = [this.positionOf(a)!, this.positionOf(b)!];
-      // the middle of a wire often lies under a part or a label
-      return [ax + 0.35 * (bx - ax), ay + 0.35 * (by - ay)];
-    };
+    // the middle of a wire often lies under a part or a label
+    const pointOn = (wire: CircuitDesignWire) => this.pointOn(wire, 0.35);
     const point = pointOf(place, this.model, positionOf, pointOn);
     return point ? this.toClient(...point) : null;
   }

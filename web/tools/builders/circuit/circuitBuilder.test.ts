@@ -162,7 +162,7 @@ test("the scene shows turns, heat and every wire that has a length", () => {
   ];
   const wires = [
     { id: "w1", a: port("r1.b"), b: port("r2.a") },
-    { id: "w2", a: port("r1.a"), b: port("r2.a") },
+    { id: "w2", a: port("r1.a"), b: port("bat1.p") },
   ];
   const power = (watts: number) => ({ power: watts });
   const readings = new Map([
@@ -173,7 +173,9 @@ test("the scene shows turns, heat and every wire that has a length", () => {
   const visual = (id: string) => visuals.find(candidate => candidate.id === id);
   const colour = (id: string) => materials.find(material => material.id === id)?.baseColor;
   expect(visual("v_w1")).toBe(undefined);
-  expect(visual("v_w2")?.geometry).toMatchObject({ shape: { size: [0.6, 0.03, 0.015] } });
+  expect(visual("v_w2")?.geometry).toMatchObject({
+    shape: { size: [expect.closeTo(0.3 * Math.sqrt(10)), 0.03, 0.015] },
+  });
   // turned clockwise by a quarter, the plus points away from the viewer
   expect(visual("v_bat1")?.local?.rotation).toEqual({ eulerDeg: [0, -90, 0] });
   expect(visual("v_bat1_plus")?.local?.position?.[2]).toBeCloseTo((6 - 0.62 - 4) * 0.3);

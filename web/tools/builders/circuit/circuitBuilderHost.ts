@@ -162,6 +162,7 @@ export class CircuitBuilderHost implements LessonEditor {
       id: places.id,
       choose: type => this.choose(type),
       place: (x, y) => this.place(x, y),
+      turn: () => this.turn(),
     });
     this.showRun();
     this.refresh();
@@ -251,6 +252,20 @@ export class CircuitBuilderHost implements LessonEditor {
     }
   }
 
+  /** Turns the selected part; it is joined to the terminals on which its ends then lie. */
+  private turn(): boolean {
+    const { model } = this;
+    if (model.selected?.kind !== "part") return false;
+    const { id } = model.selected;
+    if (!model.rotate(id)) return false;
+    // one that is dragged is joined where it is let go
+    if (!model.dragging) {
+      this.joined(model.joinTouching(id));
+      model.endGroup();
+    }
+    return true;
+  }
+
   private tapPort(port: CircuitPortRef): void {
     const { model, texts } = this;
     const started = model.pending !== null;
@@ -275,7 +290,7 @@ export class CircuitBuilderHost implements LessonEditor {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    return doEditKey(event, boardCommands(this.model));
+    return doEditKey(event, { ...boardCommands(this.model), turn: () => this.turn() });
   }
 
   /**
@@ -295,6 +310,7 @@ export class CircuitBuilderHost implements LessonEditor {
     } else {
       this.attempted = false;
       this.outcome = null;
+      this.line.settle("note");
       if (outcome) this.showRun();
       host.edited();
       if (outcome) this.say("bld_edited");

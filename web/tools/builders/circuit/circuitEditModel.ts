@@ -47,6 +47,8 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
    * part's card.
    */
   picks = 0;
+  /** The selected part, if a tap has selected it and not its placing or a drag. */
+  picked: string | null = null;
   /** The terminal from which a wire is being drawn. */
   pending: CircuitPortRef | null = null;
   /** The type of part that the next tap on the board places. */
@@ -146,6 +148,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     }
     this.placing = null;
     this.selected = { kind: "part", id };
+    this.picked = null;
     this.emit();
     return { id, refusal: null };
   }
@@ -176,13 +179,13 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     return this.change(id, move, { keepExample: true });
   }
 
-  /** Turns a part by a quarter. */
+  /** Turns a part by a quarter; wires to terminals that it then touches belong to the same step. */
   rotate(id: string): boolean {
     const turn = (part: CircuitPart) => {
       part.rot = ((part.rot + 90) % 360) as QuarterTurn;
       Object.assign(part, this.snap(part.x, part.y, part.rot));
     };
-    return this.change(id, turn, { keepExample: true, inDrag: true });
+    return this.change(id, turn, { keepExample: true, group: id, inDrag: true });
   }
 
   setValue(id: string, value: number): boolean {
@@ -301,6 +304,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   select(selection: CircuitSelection | null): void {
     this.selected = selection;
+    this.picked = null;
     this.placing = null;
     this.emit();
   }
@@ -309,6 +313,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
   pick(id: string): void {
     this.picks++;
     this.select({ kind: "part", id });
+    this.picked = id;
   }
 
   /** Drops whatever the learner had begun. */
@@ -319,9 +324,14 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
   }
 
   protected override repairSelection(): void {
-    const { selected, pending } = this;
-    if (selected && !this.find(selected)) this.selected = null;
+    const { selected, pending, placing } = this;
+    if (selected && !this.find(selected)) {
+      this.selected = null;
+      this.picked = null;
+    }
     if (pending && !this.part(pending.part)) this.pending = null;
+    // an undone deletion may have brought the last one back
+    if (placing && this.countOf(placing) >= (this.entryOf(placing)?.max ?? 0)) this.placing = null;
   }
 
   protected override clearSelection(): void {

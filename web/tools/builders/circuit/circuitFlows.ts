@@ -4,11 +4,8 @@ import {
   circuitPortsByType,
 } from "../../../../core/src/builders/circuit/parts.ts";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
-import type {
-  BoardSize,
-  CircuitDesign,
-  CircuitPortRef,
-} from "../../../../core/src/lesson/builderTasks.ts";
+import { circuitWireWays } from "../../../../core/src/builders/circuit/wireWays.ts";
+import type { BoardSize, CircuitDesign } from "../../../../core/src/lesson/builderTasks.ts";
 import type { FlowSegment } from "../../stage/flows.ts";
 import { circuitBoardToScene } from "./circuitScene.ts";
 
@@ -23,25 +20,29 @@ export interface CircuitFlow extends FlowSegment {
 const noCurrent = 1e-12; // amperes
 const above = 0.12; // metres over the board
 
-/** Where currents run, wires first; each points the way that its current flows. */
+/**
+ * Where currents run, wires first; each points the way that its current flows. A wire that goes
+ * round something has one for each of its legs.
+ */
 export function circuitFlows(
   { parts, wires }: CircuitDesign,
   { board }: { board: BoardSize },
   { used }: Pick<CircuitCompileResult, "used">,
   readings: ReadonlyMap<string, CircuitReading>,
 ): CircuitFlow[] {
-  const byId = new Map(parts.map(part => [part.id, part]));
-  const place = ({ part, port }: CircuitPortRef) => circuitPortPosition(byId.get(part)!, port);
-  const flow = (id: string, start: BoardPoint, end: BoardPoint): CircuitFlow[] => {
+  const flow = (id: string, start: BoardPoint, end: BoardPoint, leg = 0): CircuitFlow[] => {
     const current = readings.get(id)?.current ?? 0;
     if (Math.abs(current) <= noCurrent) return [];
     const [a2d, b2d] = current > 0 ? [start, end] : [end, start];
     const from = circuitBoardToScene(board, ...a2d, above);
     const to = circuitBoardToScene(board, ...b2d, above);
-    return [{ id, from, to, current: Math.abs(current), a2d, b2d }];
+    const name = leg === 0 ? id : `${id}_${leg}`;
+    return [{ id: name, from, to, current: Math.abs(current), a2d, b2d }];
   };
   return [
-    ...wires.flatMap(({ id, a, b }) => flow(id, place(a), place(b))),
+    ...[...circuitWireWays({ parts, wires }, board)].flatMap(([id, way]) =>
+      way.slice(1).flatMap((end, leg) => flow(id, way[leg]!, end, leg)),
+    ),
     ...parts
       .filter(({ id }) => used.includes(id))
       .flatMap(part => {

@@ -3,10 +3,10 @@ import {
   circuitPortsByType,
 } from "../../../../core/src/builders/circuit/parts.ts";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
+import { circuitWireWays } from "../../../../core/src/builders/circuit/wireWays.ts";
 import type {
   BoardSize,
   CircuitDesign,
-  CircuitDesignWire,
   CircuitPart,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
@@ -74,7 +74,12 @@ export function circuitScene(
     visuals: [
       solid("board", "board", box(width * u + 0.3, 0.1, height * u + 0.3), [0, -0.05, 0]),
       ...parts.flatMap(part => partVisuals(part, board)),
-      ...wires.flatMap(wire => wireVisual(wire, parts, board)),
+      ...[...circuitWireWays({ parts, wires }, board)].flatMap(([id, way]) =>
+        way.slice(1).flatMap((end, leg) => {
+          const name = leg === 0 ? `v_${id}` : `v_${id}_${leg}`;
+          return wireVisual(name, way[leg]!, end, board);
+        }),
+      ),
     ],
     views: [
       mainView([0, 0.85 * reach, 0.95 * reach], [0, 0, 0]),
@@ -126,17 +131,15 @@ function partVisuals(part: CircuitPart, board: BoardSize): ResolvedVisual[] {
 
 /** Nothing for a wire between terminals that lie on each other. */
 function wireVisual(
-  { id, a, b }: CircuitDesignWire,
-  parts: readonly CircuitPart[],
+  name: string,
+  from: readonly [number, number],
+  to: readonly [number, number],
   board: BoardSize,
 ): ResolvedVisual[] {
-  const [from, to] = [a, b].map(({ part, port }) =>
-    circuitPortPosition(parts.find(candidate => candidate.id === part)!, port),
-  ) as [[number, number], [number, number]];
   const [dx, dy] = [to[0] - from[0], to[1] - from[1]];
   const length = Math.hypot(dx, dy);
   if (length < 1e-9) return [];
   const middle = circuitBoardToScene(board, from[0] + dx / 2, from[1] + dy / 2, 0.025);
   const turn: Vector3 = [0, -toDegrees(Math.atan2(dy, dx)), 0];
-  return [solid(`v_${id}`, "wire", box(length * u, 0.03, 0.05 * u), middle, turn)];
+  return [solid(name, "wire", box(length * u, 0.03, 0.05 * u), middle, turn)];
 }

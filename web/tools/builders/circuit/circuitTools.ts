@@ -14,6 +14,7 @@ export interface ToolActions {
   id(name: string): string;
   choose(type: CircuitPartType): void;
   place(x: number, y: number): void;
+  turn(): void;
 }
 
 /** The buttons over the board: the parts that can be had, and what can be done. */
@@ -40,9 +41,6 @@ export class CircuitTools {
     const { model, board, bar, texts, actions } = this;
     const { selected } = model;
     const lang = texts.language;
-    const turn = () => {
-      if (model.selected?.kind === "part") model.rotate(model.selected.id);
-    };
     renderTools(
       bar,
       board.root,
@@ -52,7 +50,7 @@ export class CircuitTools {
       )}
       ${editTools({
         ...{ model, lang, id: actions.id, undo: () => model.undo(), redo: () => model.redo() },
-        turn: { enabled: selected?.kind === "part", run: turn },
+        turn: { enabled: selected?.kind === "part", run: actions.turn },
         remove: { enabled: selected !== null, run: () => model.removeSelected() },
       })}
       ${viewTools(board, lang, actions.id)}`,

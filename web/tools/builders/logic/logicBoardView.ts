@@ -14,7 +14,7 @@ import {
   logicPartPorts,
   logicPartType,
 } from "../../../../core/src/builders/logic/offer.ts";
-import { routeLogicWire } from "../../../../core/src/builders/logic/route.ts";
+import { routeLogicWire, routeLogicWires } from "../../../../core/src/builders/logic/route.ts";
 import type {
   LogicDesignWire,
   LogicPart,
@@ -88,7 +88,7 @@ export class LogicBoardView extends BoardView {
   private signals: SignalReader | null = null;
   private issues = { parts: new Set<string>(), ports: new Set<string>() };
   /** The wires' ways, until the design changes. */
-  private readonly routes = new Map<string, BoardPoint[]>();
+  private routes = new Map<string, BoardPoint[]>();
   /** The part under the pointer, off the grid, and how it was taken hold of. */
   private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
   /** Where the pointer is while a wire or a new part follows it. */
@@ -117,7 +117,8 @@ export class LogicBoardView extends BoardView {
     this.model = model;
     this.hooks = hooks;
     this.stopListening = model.onChange(designChanged => {
-      if (designChanged) this.routes.clear();
+      // while a part is dragged, the other wires stay where they are
+      if (designChanged && !(this.carried && model.dragging)) this.routes.clear();
       this.drawSoon();
     });
     const { signal } = this.hovering;
@@ -152,15 +153,14 @@ export class LogicBoardView extends BoardView {
     const { carried, model, hooks } = this;
     const { design, offer } = model;
     if (carried && (wire.from.part === carried.id || wire.to.part === carried.id)) {
+      // it looks for a free way once the part lies
       const parts = this.parts().map(({ part }) => part);
       return routeLogicWire({ ...design, parts }, offer, wire);
     }
-    let points = this.routes.get(wire.id);
-    if (!points) {
-      points = hooks.route?.(wire) ?? routeLogicWire(design, offer, wire);
-      this.routes.set(wire.id, points);
+    if (!this.routes.has(wire.id)) {
+      this.routes = routeLogicWires(design, offer, model.spec.board, hooks.route);
     }
-    return points;
+    return this.routes.get(wire.id) ?? [];
   }
 
   /** The parts as they are seen: one that is being dragged is where the pointer has it. */
@@ -517,10 +517,17 @@ export class LogicBoardView extends BoardView {
   }
 
   override extraStops(): KeyboardStop[] {
-    return this.allPorts().map(({ port, at: [x, y] }) => ({
-      target: { kind: "port", ...port },
-      ...{ x, y },
-    }));
+    return [
+      ...this.allPorts().map(({ port, at: [x, y] }) => ({
+        target: { kind: "port", ...port },
+        ...{ x, y },
+      })),
+      // the middle of a wire's bounds may be far from its line
+      ...this.model.design.wires.flatMap(wire => {
+        const point = middleOfLongest(this.route(wire));
+        return point ? [{ target: { kind: "wire", id: wire.id }, x: point[0], y: point[1] }] : [];
+      }),
+    ];
   }
 
   override press(target: BoardTarget): Release | undefined {
@@ -539,6 +546,10 @@ export class LogicBoardView extends BoardView {
     if (model.placing !== null) return "custom";
     if (kind !== "port") return "pan";
     return model.allowed("connect") ? "custom" : null;
+  }
+
+  override turnsInDrag(): boolean {
+    return true;
   }
 
   override dragStart(target: BoardTarget, x: number, y: number): void {
@@ -599,12 +610,13 @@ export class LogicBoardView extends BoardView {
     const { model, carried, hooks, pointer } = this;
     if (carried) {
       this.carried = null;
+      if (!event) model.dragBack();
       this.routes.clear();
       if (!model.endDrag()) this.draw();
       return;
     }
     this.pointer = null;
-    if (!event || !pointer) {
+    if (!event || !pointer || (target.kind !== "port" && !this.covers(event))) {
       model.cancel();
     } else if (target.kind !== "port") {
       hooks.onPlace(...pointer);

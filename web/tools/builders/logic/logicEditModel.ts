@@ -369,7 +369,10 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   }
 
   protected override repairSelection(): void {
-    const { selected, pending, reconnect } = this;
+    const { selected, pending, reconnect, placing } = this;
+    // an undone deletion may have brought the last one back
+    const most = placing === null ? 0 : (this.offer.byId.get(placing)?.max ?? 0);
+    if (placing !== null && this.countOf(placing) >= most) this.placing = null;
     if (selected && !(selected.kind === "part" ? this.part(selected.id) : this.wire(selected.id))) {
       this.selected = null;
     }

@@ -140,10 +140,12 @@ export class LogicEditor implements LessonEditor {
     return this.tasks.asked.size > 0 || this.run?.session.state === "stopped";
   }
 
-  /** Of the challenges that the learner has asked about, why the latest unmet one isn't met. */
+  /** Of the challenges that the learner has asked about and not yet met alone, why the latest isn't met. */
   get openReason(): string | null {
     const latest = [...this.tasks.asked].reverse();
-    const open = latest.find(id => this.tasks.result(id)?.solved !== true);
+    const open = latest.find(
+      id => this.tasks.record(id)?.assisted !== false && this.tasks.result(id)?.solved !== true,
+    );
     return open === undefined ? null : this.reason(open) || null;
   }
 
@@ -268,7 +270,9 @@ export class LogicEditor implements LessonEditor {
     const told = model.wire(selectedWire ?? wire ?? "");
     if (selectedWire) this.panel.open();
     if (told) {
-      this.say(selectedWire ? "lb_wireSelected" : "lb_wireAdded", texts.wireEnds(told));
+      // what can be done with the wire is told only where the lesson allows it
+      const free = model.allowed("connect") && model.allowed("disconnect");
+      this.say(selectedWire && free ? "lb_wireSelected" : "lb_wireAdded", texts.wireEnds(told));
     } else if (refusal === "same_port") {
       this.say("lb_cancelled");
     } else if (refusal) {
@@ -344,7 +348,11 @@ export class LogicEditor implements LessonEditor {
   }
 
   keydown(event: KeyboardEvent): boolean {
-    return doEditKey(event, boardCommands(this.model));
+    const cancel = () => {
+      this.line.settle("refusal");
+      this.model.cancel();
+    };
+    return doEditKey(event, { ...boardCommands(this.model), cancel });
   }
 
   // After an edit
@@ -354,6 +362,7 @@ export class LogicEditor implements LessonEditor {
     this.restarted = false;
     this.tasks.forget();
     this.line.settle("refusal");
+    this.line.settle("note");
   }
 
   /** Updates the analysis and the cards after the browser has shown the edit on the board. */
@@ -392,7 +401,7 @@ export class LogicEditor implements LessonEditor {
   }
 
   private endRun({ session }: LogicRun): void {
-    this.restarted = session.state === "running" && session.tick > 0;
+    this.restarted = session.tick > 0;
     this.run = null;
     this.context.host.edited();
     if (this.restarted) this.say("lb_restarted");
@@ -452,7 +461,7 @@ export class LogicEditor implements LessonEditor {
     const session = new RunSession(logicLabPack(pack, compiled, this.spec), registry);
     session.annotations = { logicDesign: structuredClone(this.model.design) };
     this.run = new LogicRun(session, compiled.signature);
-    this.say("lb_ok");
+    this.line.say(this.texts.text("lb_ok"), "run");
     return { session, driver: this.run.driver };
   }
 
@@ -466,6 +475,7 @@ export class LogicEditor implements LessonEditor {
 
   clearRun(): void {
     this.run = null;
+    this.settleRunning();
     this.translate();
   }
 
@@ -497,8 +507,14 @@ export class LogicEditor implements LessonEditor {
   /** A flash ends, and a pause is told, even when the run goes no further. */
   frame(): void {
     if (!this.run) return;
+    if (!this.playing) this.settleRunning();
     this.showSignals();
     this.showReadings(this.run);
+  }
+
+  /** The line no longer says that a run goes on; the page may have written over it since. */
+  private settleRunning(): void {
+    if (this.context.host.told?.() === this.texts.text("lb_ok")) this.line.settle("run");
   }
 
   /** The run goes on by itself; one that is paused doesn't. */

@@ -8,7 +8,7 @@ import {
   logicPartPorts,
   logicPartType,
 } from "../../../../core/src/builders/logic/offer.ts";
-import { routeLogicWire } from "../../../../core/src/builders/logic/route.ts";
+import { routeLogicWires } from "../../../../core/src/builders/logic/route.ts";
 import type { VisualShape } from "../../../../core/src/documents/scene.ts";
 import type {
   BoardSize,
@@ -85,13 +85,14 @@ export function logicScene(
 ): DesignScene {
   const { width, height } = board;
   const reach = Math.max(width, height) * u;
+  const ways = routeLogicWires(design, offer, board);
   const visuals = [
     solid("board", "board", box(width * u + 0.1, 0.02, height * u + 0.1), [0, -0.01, 0]),
     ...design.parts.flatMap(part => {
       const type = logicPartType(offer, part);
       return type ? partVisuals(part, type, board) : [];
     }),
-    ...design.wires.flatMap(wire => wireVisuals(wire, routeLogicWire(design, offer, wire), board)),
+    ...design.wires.flatMap(wire => wireVisuals(wire, ways.get(wire.id) ?? [], board)),
   ];
   return designScene({
     onBoard: true,

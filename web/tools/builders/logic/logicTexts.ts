@@ -142,13 +142,22 @@ export class LogicTexts {
   issue({ code, parts, ports = [], detail = "" }: BuilderIssue): string {
     const names = parts.map(id => this.labelOf(id));
     const ring = code === "combinational_loop" || code === "feedback";
-    return this.text(`lbi_${code}`, {
+    const text = this.text(`lbi_${code}`, {
       parts: ring
         ? joinPath(labTexts.shownLanguage(this.lang()), [...names, ...names.slice(0, 1)])
         : joinNames(this.lang(), names),
       ports: ports.map(letter).join(", "),
       detail,
     });
+    return code === "combinational_loop" ? [text, ...this.memoryHelps()].join(" ") : text;
+  }
+
+  /** Names the part that remembers as the lesson does, and by its type; nothing if there is none. */
+  private memoryHelps(): string[] {
+    const item = this.model.offer.palette.find(({ type }) => type === "dff");
+    if (!item) return [];
+    const [name, type] = [this.itemName(item), this.typeName("dff")];
+    return [this.text("lb_memoryHelps", { part: name === type ? name : `${name} (${type})` })];
   }
 
   /** Tells why a check of a challenge failed. */
@@ -182,7 +191,7 @@ export class LogicTexts {
       }),
     ];
     if (needsMemory) {
-      sentences.push(this.text("lbr_memory"));
+      sentences.push(this.text("lbr_memory"), ...this.memoryHelps());
     } else if (missedPulse) {
       const { width, period } = missedPulse;
       sentences.push(

@@ -5,9 +5,11 @@ import type {
   MechanismDesign,
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { joint, link, task } from "../../../../core/src/testing/sampleMechanism.ts";
 import { closeJoints } from "./closeJoints.ts";
 import { MechanismEditModel, pointInPlane } from "./mechanismEditModel.ts";
+import { MechanismTexts } from "./mechanismTexts.ts";
 
 const lesson: MechanismBuilderTask = {
   ...task,
@@ -198,6 +200,31 @@ describe("joints", () => {
     expect(model.design).toMatchObject({ joints: [], driver: null, traces: [] });
     expect(model.selected).toBeNull();
   });
+});
+
+it("a link is joined by the end at which it is held", () => {
+  const held = { ...link("held", 1), x: 0, y: 0, angleDeg: 0 };
+  const parts = [
+    held,
+    { ...link("other", 1), x: 0, y: 0.007, angleDeg: 90 },
+    { id: "s1", type: "support" as const, x: 1, y: 0.005, angleDeg: 0 },
+  ];
+  const model = editing({}, { version: 1, plane: "wall", parts, joints: [], driver: null });
+  expect(model.meeting("held", 0.04, [0.1, 0])).toEqual({ a: at("other.a"), b: at("held.a") });
+  expect(model.meeting("held", 0.04, [0.9, 0])).toEqual({ a: at("s1.pin"), b: at("held.b") });
+});
+
+it("parts keep their letters when others are removed", () => {
+  const initial: MechanismDesign = {
+    ...{ version: 1, plane: "wall", joints: [], driver: null },
+    parts: [link("crank", 1), link("arm", 1)],
+  };
+  const model = editing({ initial });
+  const texts = new MechanismTexts(samplePack({}), () => "en", model);
+  expect([texts.part("arm"), texts.part("crank")]).toEqual(["Link B", "Link A"]);
+  model.select({ kind: "part", id: "crank" });
+  model.removeSelected();
+  expect(texts.part("arm")).toBe("Link B");
 });
 
 it("an example counts as such until something other than its motor or its paths changes", () => {

@@ -319,30 +319,39 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
   }
 
   /**
-   * The two nearest points, one of them the part's own, that are this near and can be joined. Of points
-   * on one place it takes the one that a tap there would mean.
+   * Two points, one of them the part's own, that are this near and can be joined. Of the part's points
+   * the one that is nearest to the grip, a place in the part's frame, comes first; of points on one
+   * place, the one that a tap there would mean.
    */
-  meeting(id: string, distance: number): Pick<JointChoice, "a" | "b"> | null {
+  meeting(
+    id: string,
+    distance: number,
+    grip: readonly [number, number],
+  ): Pick<JointChoice, "a" | "b"> | null {
     const part = this.part(id);
     const full = this.design.joints.length >= this.maxJoints;
     if (!part || full || !this.allowed("connect")) return null;
     const neighbours = new Set(this.jointsOf(id).flatMap(({ a, b }) => [a.part, b.part]));
-    const own = pointsInPlane(part);
-    let nearest: Pick<JointChoice, "a" | "b"> | null = null;
-    let least = distance;
-    const byRank = [...this.design.parts].sort((a, b) => this.tapRank(a) - this.tapRank(b));
-    for (const other of byRank) {
-      if (other === part || neighbours.has(other.id)) continue;
-      for (const [a, [ax, ay]] of pointsInPlane(other)) {
-        for (const [b, [bx, by]] of own) {
-          const apart = Math.hypot(bx - ax, by - ay);
-          if (apart > least - onePlace || this.optionsFor(a, b).refusal) continue;
-          least = apart;
-          nearest = { a, b };
-        }
+    const byRank = this.design.parts
+      .filter(other => other !== part && !neighbours.has(other.id))
+      .sort((a, b) => this.tapRank(a) - this.tapRank(b));
+    const others = byRank.flatMap(pointsInPlane);
+    const fromGrip = ([{ point }]: [MechanismPointRef, unknown]) => {
+      const [x, y] = partPoints(part).get(point) ?? [0, 0];
+      return Math.hypot(x - grip[0], y - grip[1]);
+    };
+    for (const [b, [bx, by]] of pointsInPlane(part).sort((a, b) => fromGrip(a) - fromGrip(b))) {
+      let nearest: Pick<JointChoice, "a" | "b"> | null = null;
+      let least = distance;
+      for (const [a, [ax, ay]] of others) {
+        const apart = Math.hypot(bx - ax, by - ay);
+        if (apart > least - onePlace || this.optionsFor(a, b).refusal) continue;
+        least = apart;
+        nearest = { a, b };
       }
+      if (nearest) return nearest;
     }
-    return nearest;
+    return null;
   }
 
   /** Makes the joint that the learner was asked about. */

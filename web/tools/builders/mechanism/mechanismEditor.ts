@@ -205,7 +205,8 @@ export class MechanismEditor implements LessonEditor {
   /** The tools and the cards. */
   private showTexts(): void {
     if (!this.mounted) return;
-    const { challenges, analysis, live, running, attempted } = this;
+    const { challenges, analysis, running, attempted } = this;
+    const live = running ? this.live : null;
     this.shownRunning = running;
     const focus = keyboardFocus();
     this.tools.render(running);

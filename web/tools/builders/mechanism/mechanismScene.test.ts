@@ -38,6 +38,24 @@ it("a change of lengths or of the motion leaves the same visuals", () => {
   expect(railRanges(crankSlider(0.5, 1, 90), motion).get("slide")).toEqual([0.03, 0.37]);
 });
 
+it("a support shows a rail until it has a joint, where a slider may run on it", () => {
+  const design = crankSlider(0.5, 1, 90);
+  const rails = (joints: typeof design.joints, of = task) =>
+    names(mechanismScene({ ...design, joints }, of, null).visuals).filter(id => /_rail$/.test(id));
+  const supports = design.parts.filter(({ type }) => type === "support").map(({ id }) => id);
+  expect(rails([])).toEqual(supports.map(id => `v_${id}_rail`));
+  expect(rails(design.joints)).toEqual(["v_slide_rail"]);
+  expect(rails([], { ...task, joints: ["revolute"] })).toEqual([]);
+});
+
+it("the motor's drum is there whatever its joint is called", () => {
+  const design = fourBar([2, 0.5, 2, 1.5], 60);
+  const id = design.joints[0]!.id;
+  const renamed = JSON.parse(JSON.stringify(design).replaceAll(`"${id}"`, '"motor"'));
+  const ids = names(mechanismScene(renamed, task, null).visuals);
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
 it("the grid has a line for every tenth of a metre in the area", () => {
   const area = { min: [-0.5, 0], max: [0.5, 0.05] } satisfies typeof task.area;
   const { visuals } = mechanismScene(fourBar([2, 0.5, 2, 1.5], 60), { ...task, area }, null);

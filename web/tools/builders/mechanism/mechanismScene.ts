@@ -38,7 +38,8 @@ import {
 import type { StageScene } from "../../stage/stageScene.ts";
 import { pointInPlane, turned } from "./mechanismEditModel.ts";
 
-type Task = Pick<MechanismBuilderTask, "planes" | "area">;
+type Task = Pick<MechanismBuilderTask, "planes" | "area"> &
+  Partial<Pick<MechanismBuilderTask, "palette" | "joints">>;
 
 const upright: Vector3 = [90, 0, 0]; // a cylinder stands on the plane
 
@@ -77,6 +78,7 @@ export function mechanismScene(
       ...planeVisuals(design, task),
       ...design.parts.flatMap(part => partVisuals(part, layers)),
       ...design.joints.map(joint => jointVisual(design, joint, layers, rails)),
+      ...freeRails(design, task),
       ...motorVisuals(design),
     ],
     views: planeViews(design, task),
@@ -231,14 +233,9 @@ function jointVisual(
   if (type === "prismatic") {
     const [low, high] = rails.get(id) ?? [0, 0];
     const layer = layers.get(a.part);
-    const onLink = layer !== undefined;
-    const middle: Vector3 = [
-      offsetOf(design, a)[0] + (low + high) / 2,
-      0,
-      onLink ? layer + 0.008 : -0.03,
-    ];
-    const shape = onLink ? box(1, 0.008, 0.004) : box(1, 0.014, 0.012);
-    const rail = solid(`v_${id}_rail`, "rail", shape, middle);
+    if (layer === undefined) return onBody(a.part, supportRail(`v_${id}_rail`, low, high));
+    const middle: Vector3 = [offsetOf(design, a)[0] + (low + high) / 2, 0, layer + 0.008];
+    const rail = solid(`v_${id}_rail`, "rail", box(1, 0.008, 0.004), middle);
     return onBody(a.part, { ...rail, scale: [high - low, 1, 1] });
   }
   const [x, y] = offsetOf(design, b);
@@ -249,13 +246,34 @@ function jointVisual(
   return onBody(b.part, holder);
 }
 
+/** A support that still waits for its slider shows the rail on which that will run. */
+function freeRails({ parts, joints }: MechanismDesign, task: Task): ResolvedVisual[] {
+  const slides =
+    task.palette?.some(({ type }) => type === "slider") && task.joints?.includes("prismatic");
+  if (!slides) return [];
+  const isFree = ({ id, type }: MechanismPart) =>
+    type === "support" && !joints.some(({ a, b }) => a.part === id || b.part === id);
+  const length = 2 * (guessedTravel + railEnds);
+  return parts
+    .filter(isFree)
+    .map(({ id }) => onBody(id, supportRail(`v_${id}_rail`, -length / 2, length / 2)));
+}
+
+function supportRail(name: string, low: number, high: number): ResolvedVisual {
+  const rail = solid(name, "rail", box(1, 0.014, 0.012), [(low + high) / 2, 0, -0.03]);
+  return { ...rail, scale: [high - low, 1, 1] };
+}
+
 /** A drum on the joint that the motor turns. */
 function motorVisuals(design: MechanismDesign): ResolvedVisual[] {
   const joint = design.joints.find(({ id }) => id === design.driver?.joint);
   if (!joint) return [];
   const { b } = orientJoint(design, joint);
   const [x, y] = offsetOf(design, b);
-  return [onBody(b.part, solid("v_motor", "motor", cylinder(0.03, 0.012), [x, y, 0.06], upright))];
+  // the ids of parts and joints, one of which may be "motor", come after "v_"
+  return [
+    onBody(b.part, solid("motor_drum", "motor", cylinder(0.03, 0.012), [x, y, 0.06], upright)),
+  ];
 }
 
 /** Where a point lies in its part's own frame. */

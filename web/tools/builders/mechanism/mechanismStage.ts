@@ -19,6 +19,8 @@ export class MechanismStage {
   /** The visuals that the view holds, and the plane on which it shows them; nothing at first. */
   private names = "";
   private plane = "";
+  /** The plane that the camera has been set to, once its picture stood. */
+  private framed = "";
   private loads = 0;
   private selected: string | null = null;
 
@@ -34,12 +36,13 @@ export class MechanismStage {
     if (!view) return;
     const scene = this.scene();
     const { plane } = this.model.design;
-    const keepCamera = plane === this.plane;
+    const keepCamera = plane === this.framed;
     this.names = visualNames(scene);
     this.plane = plane;
     const load = ++this.loads;
     await view.load({ scene, files: new Map() }, this.poses(), [], { keepCamera });
     if (load !== this.loads) return;
+    this.framed = plane;
     this.selected = null;
     this.showOverlay();
   }
@@ -95,6 +98,7 @@ export class MechanismStage {
   leave(): void {
     this.loads++;
     this.plane = "";
+    this.framed = "";
     this.view()?.setOverlay({ markers: [], lines: [] });
     this.view()?.select(null);
   }

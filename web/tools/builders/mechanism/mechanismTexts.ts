@@ -1,5 +1,6 @@
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type {
+  MechanismDesign,
   MechanismDesignJoint,
   MechanismJointType,
   MechanismPaletteItem,
@@ -16,6 +17,7 @@ import type { MechanismEditModel } from "./mechanismEditModel.ts";
 export class MechanismTexts {
   /** Texts without numbers or names, of which every step of a drag shows the same dozens. */
   private readonly known = new Map<string, string>();
+  private readonly letters = new Map<string, string>();
 
   constructor(
     private readonly pack: LessonPack,
@@ -56,8 +58,9 @@ export class MechanismTexts {
   part(id: string): string {
     const part = this.model.part(id);
     if (!part) return id;
-    const alike = this.model.design.parts.filter(({ type }) => type === part.type);
-    return `${this.typeName(part.type)} ${numberOrLetter(id, alike)}`;
+    const alike = ({ parts }: Pick<MechanismDesign, "parts">) =>
+      parts.filter(({ type }) => type === part.type);
+    return `${this.typeName(part.type)} ${this.numberOrLetter(part.type, id, alike)}`;
   }
 
   /** The part's name and what the lesson calls parts of its type. */
@@ -79,7 +82,32 @@ export class MechanismTexts {
 
   /** J3 for the joint j3; the lesson's own joints have letters too. */
   joint(id: string): string {
-    return `J${numberOrLetter(id, this.model.design.joints)}`;
+    return `J${this.numberOrLetter("joint", id, ({ joints }) => joints)}`;
+  }
+
+  /**
+   * Ids that a lesson has chosen are English words, which the learner may not read. Their letters stay
+   * theirs when others are removed; the lesson's own start has the first ones.
+   */
+  private numberOrLetter(
+    kind: string,
+    id: string,
+    alike: (design: Readonly<MechanismDesign>) => readonly { id: string }[],
+  ): string {
+    const number = /\d+$/.exec(id)?.[0];
+    if (number !== undefined) return number;
+    const { letters, model } = this;
+    const key = (id: string) => `${kind} ${id}`;
+    if (!letters.has(key(id))) {
+      const { initial } = model.task;
+      const named = [...(initial ? alike(initial) : []), ...alike(model.design)];
+      for (const other of named) {
+        if (/\d$/.test(other.id) || letters.has(key(other.id))) continue;
+        const taken = [...letters.keys()].filter(name => name.startsWith(`${kind} `)).length;
+        letters.set(key(other.id), letterAt(taken));
+      }
+    }
+    return letters.get(key(id)) ?? "";
   }
 
   ends({ a, b }: Pick<MechanismDesignJoint, "a" | "b">): string {
@@ -99,14 +127,9 @@ export class MechanismTexts {
   }
 }
 
-/** Ids that a lesson has chosen are English words, which the learner may not read. */
-function numberOrLetter(id: string, alike: readonly { id: string }[]): string {
-  const number = /\d+$/.exec(id)?.[0];
-  if (number !== undefined) return number;
-  const named = alike.filter(other => !/\d$/.test(other.id));
-  const index = named.findIndex(other => other.id === id);
-  return String.fromCharCode("A".charCodeAt(0) + Math.max(index, 0));
-}
+/** A to Z, then AA, BB and so on. */
+const letterAt = (index: number) =>
+  String.fromCharCode("A".charCodeAt(0) + (index % 26)).repeat(Math.floor(index / 26) + 1);
 
 /** A measured value with as many digits as say something; "–" when there is none. */
 export function measured(value: number | undefined, unit: string): string {

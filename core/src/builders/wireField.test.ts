@@ -1,0 +1,185 @@
+import { expect, test } from "vitest";
+import type {
+  CircuitPart,
+  LogicPart,
+  LogicPartType,
+  LogicPortRef,
+  QuarterTurn,
+} from "../lesson/builderTasks.ts";
+import { distanceToSegment } from "../protocol/math.ts";
+import { seededRandom } from "../testing/designRuns.ts";
+import { circuitPortPosition, circuitPortsByType } from "./circuit/parts.ts";
+import { circuitWireWays } from "./circuit/wireWays.ts";
+import { logicHalfExtents, logicPortPosition } from "./logic/geometry.ts";
+import { type LogicOffer, logicPartPorts } from "./logic/offer.ts";
+import { routeLogicWires } from "./logic/route.ts";
+
+type Point = readonly [x: number, y: number];
+
+interface Drawn {
+  way: readonly Point[];
+  net: string;
+}
+
+const lies = (point: Point, way: readonly Point[], reach: number) =>
+  way.some((end, i) => i > 0 && distanceToSegment(point, way[i - 1]!, end) < reach);
+
+/** What looks joined on the drawing although it isn't. */
+function confusions(wires: readonly Drawn[], terminals: readonly { at: Point; net: string }[]) {
+  return wires.flatMap(({ way, net }, i) => {
+    const covered = terminals.filter(
+      terminal => terminal.net !== net && lies(terminal.at, way, 0.1),
+    );
+    // points that are close together on one wire and both on another: no crossing
+    const others = wires.slice(0, i).filter(other => other.net !== net);
+    const shared = others.filter(other =>
+      way.slice(1).some(([x2, y2], leg) => {
+        const [x1, y1] = way[leg]!;
+        const steps = Math.ceil(Math.hypot(x2 - x1, y2 - y1) / 0.05);
+        let run = 0;
+        for (let step = 0; step <= steps; step++) {
+          const t = step / steps;
+          const point = [x1 + t * (x2 - x1), y1 + t * (y2 - y1)] as const;
+          run = lies(point, other.way, 1e-6) ? run + 1 : 0;
+          if (run > 1) return true;
+        }
+        return false;
+      }),
+    );
+    return [
+      ...covered.map(terminal => `${net} over a terminal of ${terminal.net}`),
+      ...shared.map(other => `${net} on ${other.net}`),
+    ];
+  });
+}
+
+test("in a circuit, only what is joined looks joined", () => {
+  const random = seededRandom(27);
+  const upTo = (count: number) => Math.floor(random() * count);
+  const board = { width: 20, height: 12 };
+  for (let round = 0; round < 60; round++) {
+    const parts: CircuitPart[] = [];
+    while (parts.length < 10) {
+      const part: CircuitPart = {
+        id: `r${parts.length}`,
+        type: "resistor",
+        x: 1 + upTo(37) / 2,
+        y: 1 + upTo(21) / 2,
+        rot: (90 * upTo(4)) as QuarterTurn,
+        value: 1,
+      };
+      if (parts.every(({ x, y }) => Math.hypot(x - part.x, y - part.y) > 2.2)) parts.push(part);
+    }
+    const port = () =>
+      ({ part: parts[upTo(parts.length)]!.id, port: upTo(2) ? "a" : "b" }) as const;
+    const nets = new Map<string, string>();
+    const netOf = (name: string): string => (nets.has(name) ? netOf(nets.get(name)!) : name);
+    const wires = Array.from({ length: 14 }, (_, i) => ({
+      id: `w${i}`,
+      a: port(),
+      b: port(),
+    })).filter(({ a, b }) => {
+      const [one, other] = [a, b].map(({ part, port }) => netOf(`${part}.${port}`));
+      if (one !== other) nets.set(one!, other!);
+      return one !== other;
+    });
+    const ways = circuitWireWays({ parts, wires }, board);
+    const drawn = wires.map(({ id, a }) => ({
+      way: ways.get(id)!,
+      net: netOf(`${a.part}.${a.port}`),
+    }));
+    const terminals = parts.flatMap(part =>
+      circuitPortsByType[part.type].map(port => ({
+        at: circuitPortPosition(part, port),
+        net: netOf(`${part.id}.${port}`),
+      })),
+    );
+    expect(confusions(drawn, terminals), `round ${round}`).toEqual([]);
+  }
+});
+
+test("in a logic circuit, only what is joined looks joined", () => {
+  const random = seededRandom(5);
+  const upTo = (count: number) => Math.floor(random() * count);
+  const types = ["switch", "and", "or", "not", "dff", "lamp"] as const;
+  const palette = types.map(type => ({ id: type, type, max: 32 }));
+  const offer: LogicOffer = {
+    palette,
+    byId: new Map(palette.map(entry => [entry.id, entry])),
+    operations: new Set(),
+  };
+  for (let round = 0; round < 60; round++) {
+    const parts: LogicPart[] = [];
+    for (let tries = 0; parts.length < 12 && tries < 500; tries++) {
+      const item = types[upTo(types.length)]!;
+      const part: LogicPart = {
+        ...{ id: `p${parts.length}`, item, x: 2 + upTo(52) / 2, y: 2 + upTo(32) / 2 },
+        rot: (upTo(4) ? 0 : 90 * upTo(4)) as QuarterTurn,
+        ...((item === "and" || item === "or") && { inputs: (2 + upTo(2)) as 2 }),
+      };
+      const half = logicHalfExtents(item, part);
+      const free = parts.every(other => {
+        const room = logicHalfExtents(other.item as LogicPartType, other);
+        const [dx, dy] = [Math.abs(other.x - part.x), Math.abs(other.y - part.y)];
+        return dx >= half.x + room.x + 1 || dy >= half.y + room.y + 1;
+      });
+      if (free) parts.push(part);
+    }
+    const ports = (side: "in" | "out") =>
+      parts.flatMap(part =>
+        logicPartPorts(part.item as LogicPartType, part)[side].map(
+          port => ({ part: part.id, port }) as LogicPortRef,
+        ),
+      );
+    const outputs = ports("out");
+    const wires = ports("in")
+      .filter(() => upTo(4) > 0)
+      .map((to, i) => ({ id: `w${i}`, from: outputs[upTo(outputs.length)]!, to }));
+    const design = { version: 1 as const, parts, wires };
+    const ways = routeLogicWires(design, offer, { width: 30, height: 20 });
+    const nameOf = ({ part, port }: LogicPortRef) => `${part}.${port}`;
+    const netOf = new Map(wires.map(({ from, to }) => [nameOf(to), nameOf(from)]));
+    const terminals = parts.flatMap(part => {
+      const type = part.item as LogicPartType;
+      const { in: inputs, out } = logicPartPorts(type, part);
+      return [...inputs, ...out].map(port => {
+        const name = `${part.id}.${port}`;
+        return { at: logicPortPosition(type, part, port), net: netOf.get(name) ?? name };
+      });
+    });
+    const drawn = wires.map(({ id, from }) => ({ way: ways.get(id)!, net: nameOf(from) }));
+    expect(confusions(drawn, terminals), `round ${round}`).toEqual([]);
+  }
+});
+
+test("wires that would seem one before a gate keep apart", () => {
+  const palette = (["button", "and"] as const).map(type => ({ id: type, type, max: 2 }));
+  const byId = new Map(palette.map(entry => [entry.id, entry]));
+  const part = (id: string, item: string, x: number, y: number): LogicPart => {
+    return { id, item, x, y, rot: 0, ...(item === "and" && { inputs: 2 }) };
+  };
+  const wire = (id: string, from: string, port: "a" | "b") => {
+    return { id, from: { part: from, port: "y" }, to: { part: "g", port } } as const;
+  };
+  const ways = routeLogicWires(
+    {
+      version: 1,
+      parts: [
+        part("l", "button", 2.5, 5.5),
+        part("r", "button", 2.5, 8.5),
+        part("g", "and", 12, 5),
+      ],
+      wires: [wire("w1", "l", "a"), wire("w2", "r", "b")],
+    },
+    { palette, byId, operations: new Set() },
+    { width: 24, height: 14 },
+  );
+  // the upper input's wire comes from below, but doesn't pass before the lower input
+  expect(ways.get("w1")!.some(([x, y]) => x === 10.25 && y === 5.5)).toBe(false);
+  expect(ways.get("w2")).toEqual([
+    [4, 8.5],
+    [10, 8.5],
+    [10, 5.5],
+    [10.5, 5.5],
+  ]);
+});
