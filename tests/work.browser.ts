@@ -95,18 +95,24 @@ test("what was built is there again in a new tab, by the lesson's link and from 
   expect(await parts(own)).toBe(built);
 });
 
-test("a page no longer calls its work saved when another page has saved over it", async ({
+test("a saved experiment stays saved when another page saves another lesson", async ({
   page,
   context,
 }) => {
   await openLesson(page, "inclined-plane-lesson");
+  await setMass(page, "4");
   await saveButton(page).click();
   await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
   const other = await context.newPage();
   await openLesson(other, "circuit-basics");
   await saveButton(other).click();
   await expect(saveButton(other)).toHaveAttribute("data-state", "saved");
-  await expect(saveButton(page)).toHaveAttribute("data-state", "dirty");
+  await other
+    .locator("#samples")
+    .selectOption({ label: "Friction: slide or stay?" }, { force: true });
+  await expect(other.locator("#lessonTitle")).toHaveText("Friction: slide or stay?");
+  expect(await parameters(other)).toMatchObject({ mass: 4 });
+  await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
 });
 
 test("without any storage the page works, says so, and doesn't close over unsaved work", async ({

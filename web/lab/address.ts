@@ -168,6 +168,7 @@ export function hideLibrary(app: LabApp): void {
   libraryShown(app, false);
   app.writeAddress("replace");
   byId("btnLibrary").focus();
+  void app.work.follow();
 }
 
 export function libraryShown(app: LabApp, on: boolean): void {

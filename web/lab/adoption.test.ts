@@ -80,6 +80,8 @@ test("each lesson's last edit is saved with that lesson, and looking at one save
   const { app, store } = pagelessLab();
   const [first, second] = [buildLesson("first"), buildLesson("second")];
   await open(app, first);
+  await setMode(app, "guided");
+  await setMode(app, "build");
   await vi.advanceTimersByTimeAsync(5000);
   expect(app.building).toBe(true);
   expect(store.saves).toEqual([]);
@@ -278,9 +280,55 @@ test("a lesson picked from the library again goes on with the learner's design",
   expect([app.mode, editors.at(-1)?.design]).toEqual(["build", 0]);
   editors.at(-1)!.edit();
   await vi.advanceTimersByTimeAsync(5000);
-  // the device keeps one project, which is the second lesson's now
   await pick("first");
-  expect([editors.at(-1)?.design, app.work.saves.state]).toEqual([1, "dirty"]);
+  expect([editors.at(-1)?.design, app.work.saves.state]).toEqual([1, "saved"]);
+});
+
+test("of two pages with the same lesson, the one that only looked goes on with the other's design", async () => {
+  const lesson = buildLesson("first");
+  const looking = pagelessLab();
+  const storages = [new TabStorage(), new TabStorage()];
+  vi.stubGlobal("sessionStorage", storages[0]);
+  await open(looking.app, lesson);
+  keepWork(looking.app);
+
+  vi.stubGlobal("sessionStorage", storages[1]);
+  const { app } = pagelessLab(looking.store);
+  await open(app, lesson);
+  editors.at(-1)!.edit();
+  await vi.advanceTimersByTimeAsync(5000);
+
+  vi.stubGlobal("sessionStorage", storages[0]);
+  await setMode(looking.app, "guided");
+  const following = looking.app.work.follow();
+  await vi.advanceTimersByTimeAsync(5000);
+  await following;
+  expect([editors.at(-1)?.design, looking.app.mode]).toEqual([1, "guided"]);
+  expect(looking.store.saves).toHaveLength(1);
+
+  // its own edit comes later and counts
+  editors.at(-1)!.edit();
+  await looking.app.work.follow();
+  expect(editors.at(-1)?.design).toBe(2);
+});
+
+test("an experiment that was saved by hand comes back, and another begins anew", async () => {
+  vi.stubGlobal("sessionStorage", new TabStorage());
+  const { app } = pagelessLab();
+  const [saved, unsaved] = ["first", "second"].map(id =>
+    samplePack(pack => {
+      pack.manifest.id = `org.vornalis.test.${id}`;
+    }),
+  );
+  for (const lesson of [saved!, unsaved!]) {
+    await open(app, lesson);
+    setParam(app, "mass", 3);
+    if (lesson === saved) await app.work.saveProject();
+  }
+  await open(app, saved!);
+  expect([app.params.mass, app.work.saves.state]).toEqual([3, "saved"]);
+  await open(app, unsaved!);
+  expect(app.params.mass).toBe(1);
 });
 
 test("the home screen knows the saved lesson's title without another check", async () => {

@@ -1,6 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { byId, setHidden } from "../page/dom.ts";
-import type { ProjectRecord } from "../platform/index.ts";
+import { changeTime, type ProjectRecord } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
 import { libraryShown } from "./address.ts";
@@ -73,6 +73,7 @@ export async function adopt(
   const stored = project !== undefined && !app.work.waiting;
   void app.work.flushSave();
   app.lesson = lesson;
+  app.work.changedAt = project ? changeTime(project) : "";
   keepLesson(app, lesson);
   app.selected = undefined;
   app.tickCount = 0;

@@ -197,7 +197,10 @@ export function setViewMode(app: LabApp, mode: ViewMode): void {
 
 /** A run waits while nobody sees it; the page may not come back, so work is saved at once. */
 export function onVisibility(app: LabApp): void {
-  if (!document.hidden) return;
+  if (!document.hidden) {
+    void app.work.follow();
+    return;
+  }
   keepWork(app);
   void app.work.flushSave();
   if (app.runState() !== "running") return;

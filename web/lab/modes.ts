@@ -19,8 +19,6 @@ export async function setMode(app: LabApp, asked: LessonMode): Promise<void> {
     enterMode(app, lesson, asked);
   }
   app.writeLesson();
-  app.work.markChanged();
-  app.work.autosaveSoon();
   app.sheet.startOver();
   await loadStage(app);
 }
@@ -87,11 +85,7 @@ function uncover(app: LabApp, show: boolean): void {
   app.editorShown = show && drawing != null;
   if (!building && reference) lesson.referenceShown = show;
   const choice = app.editorShown ? "2d" : "3d";
-  if (building && editor?.view !== undefined && editor.view !== choice) {
-    editor.view = choice;
-    app.work.markChanged();
-    app.work.autosaveSoon();
-  }
+  if (building && editor?.view !== undefined && editor.view !== choice) editor.view = choice;
   // an editor without a drawing works in the 3D view and has its tools beside it
   const tools = app.editorShown || (building && drawing == null);
   setHidden(byId("editor"), !app.editorShown);

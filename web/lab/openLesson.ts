@@ -148,9 +148,7 @@ function editorHost(app: LabApp, lesson: OpenLesson): EditorHost {
       app.refreshUi();
     },
     saveSoon: () => {
-      if (app.lesson !== lesson) return;
-      app.work.markChanged();
-      app.work.autosaveSoon();
+      if (app.lesson === lesson) app.work.changed();
     },
     session: () => (building() ? app.session : undefined),
     running: () => building() && app.run !== undefined,

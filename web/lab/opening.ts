@@ -1,4 +1,4 @@
-import type { LessonPack, PackProblem } from "../../core/src/lesson/pack.ts";
+import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { parseChosenJson } from "../../core/src/packs/strictJson.ts";
 import { labText } from "../i18n/labTexts.ts";
@@ -10,10 +10,9 @@ import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import type { HistoryManner } from "./address.ts";
 import { adopt } from "./adoption.ts";
 import type { LabApp } from "./app.ts";
-import { editorOf } from "./openLesson.ts";
+import { earlierWork } from "./earlierWork.ts";
 import { problemOf, reach, refuseLesson } from "./status.ts";
 import { importTranslation } from "./translations.ts";
-import { type EarlierWork, keepWork, keptWork } from "./visitWork.ts";
 
 export interface OpenOptions {
   /** How the address follows; a library lesson is a step in the history. */
@@ -184,31 +183,13 @@ export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackChe
   return inSlices(code.checkPackSteps(bytes, app.registry));
 }
 
-/** The learner's earlier work on a lesson that is being opened, if it is to go on. */
-async function workBefore(
-  app: LabApp,
-  pack: LessonPack,
-  bytes: Uint8Array,
-  { resume }: OpenOptions,
-): Promise<EarlierWork | undefined> {
-  const builds = editorOf(pack) !== undefined;
-  if (app.preview || !(resume || builds)) return undefined;
-  // the lesson may be the open one, with an edit that isn't saved yet
-  await app.work.flushSave();
-  keepWork(app);
-  const kept = keptWork(app, pack, bytes);
-  if (!kept) return builds ? app.work.workOn(pack, bytes) : undefined;
-  // another lesson may have been saved since
-  return { ...kept, stored: kept.stored && (await app.work.holds(kept.project)) };
-}
-
 async function importPack(
   app: LabApp,
   bytes: Uint8Array,
   name: string,
   options: ImportOptions,
 ): Promise<boolean> {
-  const { history = "replace", quiet, opened, resume } = options;
+  const { history = "replace", quiet, opened, resume = false, fromLibrary = false } = options;
   const begun = performance.now();
   const latest = app.imports.ask();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
@@ -223,18 +204,21 @@ async function importPack(
     return false;
   }
   app.renderReport();
-  const resumed = options.project ? undefined : await workBefore(app, report.pack, bytes, options);
+  const { pack } = report;
+  const resumed = options.project
+    ? undefined
+    : await earlierWork(app, { pack, bytes, fromLibrary, resume });
   const project = options.project ?? resumed?.project;
   // work that comes back unasked leaves the page as the learner has it now
-  const asSaved = options.project !== undefined || (resume === true && resumed?.visited === true);
+  const asSaved = options.project !== undefined || (resume && resumed?.visited === true);
   const mode = options.mode ?? (asSaved ? project?.builder?.mode : undefined);
-  const { failure } = await adopt(app, report.pack, {
+  const { failure } = await adopt(app, pack, {
     bytes,
-    fromLibrary: options.fromLibrary ?? false,
+    fromLibrary,
     ...(project && { project, settings: asSaved }),
     ...(mode && { mode }),
   });
-  if (resumed && !resumed.stored) app.work.markChanged();
+  if (resumed && !resumed.stored) app.work.saveSoon();
   app.imports.opened++;
   app.imports.lastMs = performance.now() - begun;
   // a lesson that was asked for since writes its own address

@@ -244,7 +244,7 @@ export function setParam(app: LabApp, id: string, value: number, quiet = false):
   if (next !== session.parameters[id]) delete lesson.guided.fromCase;
   session.setParameters({ [id]: next });
   showParameters(app);
-  app.work.markChanged();
+  app.work.changed();
   app.refreshUi();
 }
 
@@ -258,7 +258,7 @@ export function setEdit(app: LabApp, body: string, value: number): void {
   if (edits[body] === along) return;
   app.clearError();
   buildSession(app, { edits: { ...edits, [body]: along }, values: app.params });
-  app.work.markChanged();
+  app.work.changed();
   app.refreshUi();
 }
 
@@ -268,7 +268,7 @@ export function applyExample(app: LabApp, id: string): void {
   if (!example || app.building) return;
   buildSession(app, { values: example.parameters, fromCase: id });
   app.setStatus(labText(app.lang, "paramChanged"));
-  app.work.markChanged();
+  app.work.changed();
   app.refreshUi();
 }
 

@@ -26,12 +26,16 @@ function element() {
 class MemoryStore implements ProjectStore {
   readonly saves: ProjectRecord[] = [];
 
-  async save(record: ProjectRecord): Promise<void> {
+  async save(record: ProjectRecord): Promise<undefined> {
     this.saves.push(structuredClone(record));
   }
 
   async load(): Promise<unknown> {
     return structuredClone(this.saves.at(-1));
+  }
+
+  async earlier(): Promise<unknown[]> {
+    return structuredClone(this.saves.slice(0, -1));
   }
 }
 

@@ -72,8 +72,6 @@ export async function removeLessonTranslation(app: LabApp, tag: string): Promise
 
 function translationsChanged(app: LabApp): void {
   app.panel.shown.clear();
-  app.work.markChanged();
-  app.work.autosaveSoon();
   app.translate();
 }
 

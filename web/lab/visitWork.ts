@@ -3,33 +3,23 @@ import { fromBase64, type ProjectRecord, toBase64, validateProject } from "../pl
 import type { LabApp } from "./app.ts";
 import type { OpenLesson } from "./openLesson.ts";
 import { changedExperiment } from "./panel/flow.ts";
-import { currentProject, designOnly } from "./savedWork.ts";
+import { currentProject } from "./savedWork.ts";
 
 // The learner's work on a lesson outlasts a reload and a step back in the history, saved or not.
 // The browser keeps it with the tab: it is gone when the tab is closed, and no other tab sees it.
 
 const workPrefix = "vornalis.work.";
-const workKeyOf = (sha256: string) => workPrefix + sha256;
-
-/** A lesson's work without the lesson, and whether the project store held the same. */
-interface KeptWork extends Omit<ProjectRecord, "pack"> {
-  /** The id that all versions of the lesson have. */
-  lesson: string;
-  stored: boolean;
-}
 
 /** Keeps the open lesson's work for this visit. Returns false when there is some and it can't be kept. */
 export function keepWork(app: LabApp): boolean {
   const { pack } = app;
   if (!pack || app.preview) return true;
-  const changed = app.editor !== undefined || changedExperiment(app);
-  const key = workKeyOf(pack.sha256);
+  const changed = app.editor !== undefined || app.work.changedAt !== "";
+  const key = workPrefix + pack.sha256;
   try {
     if (changed) {
       const { pack: _bytes, translations: _kept, ...work } = currentProject(app);
-      const stored = app.work.saves.state === "saved";
-      const kept: KeptWork = { ...work, lesson: pack.manifest.id, stored };
-      keepText(key, JSON.stringify(kept));
+      keepText(key, JSON.stringify(work));
     } else {
       sessionStorage.removeItem(key);
     }
@@ -39,47 +29,19 @@ export function keepWork(app: LabApp): boolean {
   }
 }
 
-/** Earlier work on a lesson. */
-export interface EarlierWork {
-  project: ProjectRecord;
-  /** The project store holds exactly this. */
-  stored: boolean;
-  /** It was done during this visit, on this version of the lesson. */
-  visited: boolean;
-}
-
-/** The work of this visit on the lesson, or else on another version of it. */
+/** The lesson as it was last seen during this visit, also if nothing was changed in it. */
 export function keptWork(
-  app: LabApp,
-  { sha256, manifest }: LessonPack,
+  { lang }: LabApp,
+  { sha256 }: LessonPack,
   bytes: Uint8Array,
-): EarlierWork | undefined {
+): ProjectRecord | undefined {
   try {
-    const same = keptUnder(workKeyOf(sha256));
-    const kept = same ?? latestOf(manifest.id);
-    if (!kept) return undefined;
-    const { stored, lesson: _id, ...work } = kept;
-    const project = validateProject({ ...work, pack: bytes, lang: app.lang });
-    if (same) return { project, stored, visited: true };
-    return { project: designOnly(project), stored: false, visited: false };
+    const text = sessionStorage.getItem(workPrefix + sha256);
+    return text === null ? undefined : validateProject({ ...JSON.parse(text), pack: bytes, lang });
   } catch {
-    // without it the lesson opens as its author made it
+    // without it the lesson opens as it was saved, or as its author made it
     return undefined;
   }
-}
-
-function keptUnder(key: string): KeptWork | undefined {
-  const text = sessionStorage.getItem(key);
-  return text === null ? undefined : JSON.parse(text);
-}
-
-function latestOf(lesson: string): KeptWork | undefined {
-  return Object.keys(sessionStorage)
-    .filter(key => key.startsWith(workPrefix))
-    .flatMap(key => keptUnder(key) ?? [])
-    .filter(work => work.lesson === lesson)
-    .sort((one, other) => one.savedAt.localeCompare(other.savedAt))
-    .at(-1);
 }
 
 const lessonKeyOf = (sha256: string) => `vornalis.lesson.${sha256}`;
@@ -148,6 +110,11 @@ export function watchLeaving(app: LabApp): void {
 
 /** Whether there is work that a closed tab would lose. */
 function unsaved(app: LabApp): boolean {
-  if (app.preview || app.work.saves.state === "saved") return false;
-  return changedExperiment(app) || (app.editor?.model.canUndo ?? false);
+  const { editor, work } = app;
+  const { state } = work.saves;
+  if (app.preview || state === "saved") return false;
+  if (!editor) return work.changedAt !== "";
+  // a save that is due, under way or refused
+  if (work.waiting || state !== "dirty") return true;
+  return editor.model.canUndo || changedExperiment(app);
 }

@@ -1,4 +1,5 @@
 import { sha256Hex } from "../../core/src/packs/services.ts";
+import { decodeUtf8, encodeUtf8 } from "../../core/src/protocol/bytes.ts";
 import {
   decodeProject,
   encodeProject,
@@ -6,7 +7,12 @@ import {
   type ProjectRecord,
   toBase64,
 } from "./project.ts";
-import type { ProjectStore } from "./projectStores.ts";
+import {
+  earlierPlace,
+  type ProjectStore,
+  saveMakingRoom,
+  type TakenProject,
+} from "./projectStores.ts";
 
 /** The storage that a device's native application offers: bytes in named slots. */
 export interface NativeProjectBridge {
@@ -26,6 +32,10 @@ export interface NativeProjectBridge {
   }>;
 }
 
+const earlierSlot = "earlier";
+/** The text of each earlier project's file by its place. */
+type EarlierProjects = Readonly<Record<string, string>>;
+
 /** Where loaded bytes came from: `previous` when the latest write was damaged. */
 export interface LoadInfo {
   readonly source: "current" | "previous" | null;
@@ -42,6 +52,8 @@ export class NativeProjectStore implements ProjectStore {
   /** Details of the last load of the current project. */
   lastLoad: LoadInfo = { source: null, damaged: [], generation: null };
   private queue: Promise<unknown> = Promise.resolve();
+  /** The hash of the current project's pack, once it is known. */
+  private currentPack: string | undefined;
 
   constructor(plugin: NativeProjectBridge) {
     this.plugin = plugin;
@@ -55,35 +67,25 @@ export class NativeProjectStore implements ProjectStore {
   }
 
   saveBytes(slot: string, bytes: Uint8Array): Promise<{ generation: unknown; sha256: string }> {
-    return this.run(async () => {
-      const sha256 = sha256Hex(bytes);
-      const answer = await this.plugin.save({ slot, data: toBase64(bytes), sha256 });
-      if (answer.sha256 !== sha256) {
-        throw new Error("the device confirmed different data than was sent");
-      }
-      return { generation: answer.generation ?? null, sha256 };
-    });
+    return this.run(() => this.write(slot, bytes));
   }
 
-  loadBytes(slot: string): Promise<{ bytes: Uint8Array; info: LoadInfo } | undefined> {
+  async loadBytes(slot: string): Promise<{ bytes: Uint8Array; info: LoadInfo } | undefined> {
     return this.run(async () => {
-      const answer = await this.plugin.load({ slot });
-      const info: LoadInfo = {
-        source: answer.found ? (answer.source ?? "current") : null,
-        damaged: answer.damaged ?? [],
-        generation: answer.generation ?? null,
-      };
-      const bytes = answer.found ? fromBase64(answer.data ?? "") : undefined;
-      if (bytes && sha256Hex(bytes) !== answer.sha256) {
-        throw new Error("the saved project did not arrive intact (checksum)");
-      }
+      const { bytes, info } = await this.read(slot);
       if (slot === "current") this.lastLoad = info;
       return bytes && { bytes, info };
     });
   }
 
-  async save(project: ProjectRecord): Promise<void> {
-    await this.saveBytes("current", encodeProject(project));
+  save(project: ProjectRecord): Promise<ProjectRecord | undefined> {
+    return this.run(() =>
+      saveMakingRoom(
+        () => this.replace(project),
+        // no failure tells whether the device is full
+        () => this.takeOldest().catch(() => undefined),
+      ),
+    );
   }
 
   async load(): Promise<unknown> {
@@ -91,7 +93,92 @@ export class NativeProjectStore implements ProjectStore {
     return saved && decodeProject(saved.bytes);
   }
 
+  async earlier(lesson: string): Promise<unknown[]> {
+    const projects = (await this.run(() => this.readEarlier())) ?? {};
+    return Object.keys(projects)
+      .filter(place => place.startsWith(`${lesson}#`))
+      .map(place => decodeProject(encodeUtf8(projects[place] ?? "")));
+  }
+
   async clear(): Promise<never> {
     throw new Error("clearing saved projects is not supported on this device");
+  }
+
+  private async replace(project: ProjectRecord): Promise<void> {
+    const pack = sha256Hex(project.pack);
+    if (pack !== this.currentPack) await this.keepCurrent(pack);
+    await this.write("current", encodeProject(project));
+    this.currentPack = pack;
+  }
+
+  /** Puts the current project among the earlier ones, if the next one has another pack. */
+  private async keepCurrent(nextPack: string): Promise<void> {
+    let earlier: EarlierProjects | undefined;
+    let current: Uint8Array | undefined;
+    let place: string | undefined;
+    try {
+      current = (await this.read("current")).bytes;
+      const project = current && (decodeProject(current) as ProjectRecord);
+      place = project && sha256Hex(project.pack) !== nextPack ? earlierPlace(project) : undefined;
+      if (!current || place === undefined) return;
+      earlier = await this.readEarlier();
+    } catch (failure) {
+      console.warn("the project before can't be kept:", failure);
+      return;
+    }
+    try {
+      await this.writeEarlier({ ...earlier, [place]: decodeUtf8(current) });
+    } catch (failure) {
+      // a host that has taken the slot before is full or out of order; another may not know it
+      if (earlier) throw failure;
+      console.warn("this device keeps one project only:", failure);
+    }
+  }
+
+  private async takeOldest(): Promise<TakenProject | undefined> {
+    const before = (await this.readEarlier()) ?? {};
+    const [oldest] = Object.entries(before)
+      .map(([place, text]) => {
+        return { place, text, project: decodeProject(encodeUtf8(text)) as ProjectRecord };
+      })
+      .sort((one, other) => one.project.savedAt.localeCompare(other.project.savedAt));
+    if (!oldest) return undefined;
+    const { place, text, project } = oldest;
+    const { [place]: _taken, ...others } = before;
+    await this.writeEarlier(others);
+    const putBack = async () => this.writeEarlier({ ...(await this.readEarlier()), [place]: text });
+    return { project, putBack };
+  }
+
+  private async readEarlier(): Promise<EarlierProjects | undefined> {
+    const { bytes } = await this.read(earlierSlot);
+    return bytes && JSON.parse(decodeUtf8(bytes));
+  }
+
+  private async writeEarlier(projects: EarlierProjects): Promise<void> {
+    await this.write(earlierSlot, encodeUtf8(JSON.stringify(projects)));
+  }
+
+  private async write(slot: string, bytes: Uint8Array) {
+    const sha256 = sha256Hex(bytes);
+    const answer = await this.plugin.save({ slot, data: toBase64(bytes), sha256 });
+    if (answer.sha256 !== sha256) {
+      throw new Error("the device confirmed different data than was sent");
+    }
+    return { generation: answer.generation ?? null, sha256 };
+  }
+
+  private async read(slot: string): Promise<{ bytes: Uint8Array | undefined; info: LoadInfo }> {
+    const answer = await this.plugin.load({ slot });
+    const info: LoadInfo = {
+      source: answer.found ? (answer.source ?? "current") : null,
+      damaged: answer.damaged ?? [],
+      generation: answer.generation ?? null,
+    };
+    const bytes = answer.found ? fromBase64(answer.data ?? "") : undefined;
+    if (bytes && sha256Hex(bytes) !== answer.sha256) {
+      throw new Error("the saved project did not arrive intact (checksum)");
+    }
+    return { bytes, info };
   }
 }

@@ -13,7 +13,11 @@ export interface ProjectRecord {
   /** Records of version 1 have no builder. */
   version: 1 | 2;
   savedAt: string;
+  /** When the learner changed the work last; empty for a lesson's untouched start. */
+  changedAt?: string;
   pack: Uint8Array;
+  /** The pack is the library's own, not what an author has made of it. */
+  fromLibrary?: boolean;
   parameters: Record<string, number>;
   /** Start positions that the learner moved, by body. */
   edits: Record<string, number>;
@@ -41,6 +45,9 @@ export interface BuilderState {
 export interface ChallengeState {
   assisted: boolean;
 }
+
+/** When the learner changed the work last. Records without the time were saved right after an edit. */
+export const changeTime = ({ changedAt, savedAt }: ProjectRecord): string => changedAt ?? savedAt;
 
 export const projectFormat = "vornalis-project";
 export const projectFormatVersion = 1;
@@ -92,7 +99,7 @@ export function fromBase64(text: string): Uint8Array<ArrayBuffer> {
  */
 export function validateProject(record: unknown): ProjectRecord {
   if (!isRecord(record)) throw refusal("not an object");
-  const { version, lang, viewMode, low, speed, savedAt } = record;
+  const { version, lang, viewMode, low, speed, savedAt, changedAt, fromLibrary } = record;
   if (version !== 1 && version !== 2) {
     throw refusal(`unsupported project version ${asText(version)}`);
   }
@@ -116,7 +123,9 @@ export function validateProject(record: unknown): ProjectRecord {
   return {
     version,
     savedAt,
+    ...(typeof changedAt === "string" && changedAt.length <= 40 && { changedAt }),
     pack,
+    ...(typeof fromLibrary === "boolean" && { fromLibrary }),
     parameters: validateNumbers(record.parameters, "parameters"),
     edits: validateNumbers(record.edits, "edits"),
     lang,

@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { IDBFactory, IDBObjectStore } from "fake-indexeddb";
 import { beforeEach, expect, test, vi } from "vitest";
 import { sha256Hex } from "../../core/src/packs/services.ts";
+import { samplePack } from "../../core/src/testing/samplePack.ts";
 import { openDatabase } from "./database.ts";
 import { type NativeProjectBridge, NativeProjectStore } from "./deviceStore.ts";
 import { migrateToNativeStore } from "./migration.ts";
@@ -54,6 +55,80 @@ test("the browser's store keeps the older project when a newer one cannot be wri
   expect(await store.load()).toEqual(project("fifth"));
   await store.clear();
   expect(await store.load()).toBeUndefined();
+});
+
+const lessonId = (lesson: string) => `org.vornalis.test.${lesson}`;
+const packs = new Map(
+  ["a", "b", "c", "d"].map(lesson => [
+    lesson,
+    samplePack(pack => {
+      pack.manifest.id = lessonId(lesson);
+    }),
+  ]),
+);
+const workOn = (lesson: string, name: string) => ({ ...project(name), pack: packs.get(lesson)! });
+
+test.each([
+  ["browser's", () => new IndexedDbProjectStore()],
+  ["device's", () => new NativeProjectStore(new Device())],
+])("the %s store keeps the latest work on each lesson", async (_, make) => {
+  const store = make();
+  const earlier = async (lesson: string) =>
+    (await store.earlier(lessonId(lesson))).map(kept => validateProject(kept).savedAt);
+  await store.save(workOn("a", "1"));
+  await store.save(workOn("a", "2"));
+  await Promise.all([store.save(workOn("b", "3")), store.save(workOn("c", "4"))]);
+  expect([await earlier("a"), await earlier("b"), await earlier("c")]).toEqual([["2"], ["3"], []]);
+  await store.save(workOn("a", "5"));
+  expect(await store.load()).toEqual(workOn("a", "5"));
+  await store.save(workOn("b", "6"));
+  expect([await earlier("a"), await earlier("c")]).toEqual([["5"], ["4"]]);
+});
+
+test.each([1, 2])(
+  "a full browser gives up the oldest earlier work for the new, or none: %i",
+  async refusals => {
+    const store = new IndexedDbProjectStore();
+    for (const [i, lesson] of ["a", "b", "c"].entries()) await store.save(workOn(lesson, `${i}`));
+    const kept = async () => {
+      const earlier = await Promise.all(["a", "b"].map(lesson => store.earlier(lessonId(lesson))));
+      return [...earlier.flat(), await store.load()].map(record => validateProject(record).savedAt);
+    };
+    const put = IDBObjectStore.prototype.put;
+    const full = () => {
+      throw new DOMException("no room", "QuotaExceededError");
+    };
+    const puts = vi.spyOn(IDBObjectStore.prototype, "put");
+    for (let i = 0; i < refusals; i++) puts.mockImplementationOnce(full);
+    const saving = store.save(workOn("d", "3"));
+    if (refusals === 2) {
+      await expect(saving).rejects.toThrow("no room");
+      expect(await kept()).toEqual(["0", "1", "2"]);
+      return;
+    }
+    // the new project and the one before it find room, the oldest no longer does
+    puts.mockImplementationOnce(put).mockImplementationOnce(put).mockImplementationOnce(full);
+    expect(await saving).toEqual(workOn("a", "0"));
+    expect(await kept()).toEqual(["1", "3"]);
+  },
+);
+
+test("a device that refuses the place for earlier work keeps the current one; a full one all it has", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const device = new Device();
+  const store = new NativeProjectStore(device);
+  await store.save(workOn("a", "0"));
+  // the current project, the earlier ones, the writing of these
+  device.faults = ["", "", "refuse"];
+  await store.save(workOn("b", "1"));
+  expect(await store.load()).toEqual(workOn("b", "1"));
+  await store.save(workOn("c", "2"));
+  expect(await store.earlier(lessonId("b"))).toEqual([workOn("b", "1")]);
+
+  device.full = true;
+  await expect(store.save(workOn("a", "3"))).rejects.toThrow("no space left");
+  expect(await store.load()).toEqual(workOn("c", "2"));
+  expect(await store.earlier(lessonId("b"))).toEqual([workOn("b", "1")]);
 });
 
 test("a database gets the stores that it lacks, also from two callers at once", async () => {
@@ -110,12 +185,14 @@ test("translations belong to one version of one pack", async () => {
 class Device implements NativeProjectBridge {
   slots = new Map<string, { data: string; generation: number }[]>();
   calls: string[] = [];
+  full = false;
   /** Faults of the next calls, in order. */
   faults: ("" | "refuse" | "distort")[] = [];
   private generation = 0;
 
   async save({ slot, data }: { slot: string; data: string }) {
     const fault = await this.begin(`save ${slot}`);
+    if (this.full) throw new Error("no space left");
     const generation = ++this.generation;
     if (fault === "") {
       this.slots.set(slot, [{ data, generation }, ...(this.slots.get(slot) ?? [])].slice(0, 2));
@@ -151,7 +228,8 @@ test("the device's store works in order, tells each caller its own failure and l
   await store.save(project("first"));
   expect(store.lastLoad).toEqual({ source: null, damaged: [], generation: null });
 
-  device.faults = ["refuse", "distort"];
+  // after a refusal the store looks for an earlier project that could make way
+  device.faults = ["refuse", "", "distort"];
   const results = await Promise.allSettled([
     store.save(project("second")),
     store.save(project("third")),
@@ -162,7 +240,7 @@ test("the device's store works in order, tells each caller its own failure and l
     { reason: { message: "the device confirmed different data than was sent" } },
     { value: project("first") },
   ]);
-  expect(device.calls.filter((_, i) => i % 2 === 1)).toEqual(new Array(4).fill("end"));
+  expect(device.calls.filter((_, i) => i % 2 === 1)).toEqual(new Array(7).fill("end"));
   const { lastLoad } = store;
   expect(lastLoad).toEqual({ source: "current", damaged: [], generation: 1 });
 

@@ -98,6 +98,7 @@ function describeLesson(
   return {
     file: `${name}-${version}.vornpack`,
     size,
+    sha256: pack.sha256,
     name,
     id,
     version,

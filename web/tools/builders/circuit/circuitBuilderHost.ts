@@ -373,7 +373,7 @@ export class CircuitBuilderHost implements LessonEditor {
     this.showRun();
     this.refresh();
     this.follow3d();
-    this.context.host.saveSoon();
+    if (solved.length > 0) this.context.host.saveSoon();
     this.outcomes++;
   }
 

@@ -1,0 +1,296 @@
+import { readFileSync } from "node:fs";
+import { type Browser, type BrowserContext, expect, type Page, test } from "@playwright/test";
+import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand.ts";
+import { RandomLearner } from "./randomLearner.ts";
+
+// However a learner comes and goes, in two tabs at once: what was changed last is there again, and
+// nothing that was called saved is gone.
+//
+// `SEED=1 RUNS=50 STEPS=60 npx playwright test randomVisits` searches on. A failure prints the steps
+// that it needs; they can be given as REPLAY, with the same SEED.
+
+const { SEED, RUNS, STEPS } = process.env;
+const firstSeed = Number(SEED ?? 1);
+
+/** Each lesson with what the learner can change in it. */
+const circuit = { name: "circuit-basics", read: "__vorn.builder().design" };
+const logic = { name: "smart-alarm", read: "__vorn.logicBuilder().design" };
+const experiment = { name: "inclined-plane-lesson", read: "__vorn.snapshot().params" };
+const lessons = [circuit, logic, experiment];
+type Lesson = (typeof lessons)[number];
+
+const files = new Map<string, string>(
+  JSON.parse(readFileSync("public/packs/catalog.json", "utf8")).map(
+    ({ name, file }: { name: string; file: string }) => [name, file],
+  ),
+);
+const fileOf = ({ name }: Lesson) => files.get(name)!;
+
+const actions = {
+  ...{ edit: 12, undo: 3, look: 5, save: 3 },
+  ...{ library: 6, address: 3, file: 3, saved: 3, back: 2, reload: 4, close: 4 },
+};
+
+/** What the learner has made of a lesson. A later change has a greater number. */
+interface Work {
+  shown: unknown;
+  at: number;
+}
+
+interface Tab {
+  page: Page;
+  lesson: Lesson;
+  learner: RandomLearner;
+  /** A design that the page is going to save by itself. */
+  saving: boolean;
+  /** The experiment as it was changed here, if it wasn't saved. */
+  unsaved?: Work | undefined;
+}
+
+class Visits {
+  private readonly tabs: Tab[] = [];
+  private readonly errors: string[];
+  private readonly starts = new Map<Lesson, unknown>();
+  /** What has to come back. */
+  private readonly works = new Map<Lesson, Work>();
+  /** The lesson whose work was saved last. */
+  private newest: Lesson | undefined;
+  private changes = 0;
+  /** The page has asked whether it may be left. */
+  private asked = false;
+  private stays = false;
+
+  private constructor(private readonly context: BrowserContext) {
+    this.errors = errorsIn(context);
+    context.on("dialog", async dialog => {
+      this.asked = true;
+      await (this.stays ? dialog.dismiss() : dialog.accept());
+    });
+  }
+
+  static async play(browser: Browser, steps: readonly Step<keyof typeof actions>[]) {
+    const { baseURL } = test.info().project.use;
+    const context = await browser.newContext({ baseURL: baseURL!, serviceWorkers: "block" });
+    const visits = new Visits(context);
+    try {
+      const tab = await visits.open(experiment);
+      await visits.open(circuit);
+      for (const lesson of lessons) {
+        await visits.arrive(tab, lesson, true, () => visits.pick(tab.page, lesson));
+        visits.starts.set(lesson, await visits.shown(tab));
+      }
+      let before = tab;
+      for (const [action, which = 0, ...chance] of steps) {
+        const tab = among(visits.tabs, which);
+        // nobody is quicker in the other window than the work is saved in this one
+        if (tab !== before) await visits.rest(before);
+        before = tab;
+        await visits[action](tab, ...chance);
+        for (const one of visits.tabs) await visits.check(one, `${action} in "${tab.lesson.name}"`);
+        expect(visits.errors).toEqual([]);
+      }
+    } finally {
+      await context.close();
+    }
+  }
+
+  private shown({ page, lesson }: Tab): Promise<unknown> {
+    return page.evaluate(lesson.read);
+  }
+
+  private async check(tab: Tab, after: string): Promise<void> {
+    const { lesson, unsaved } = tab;
+    const own = lesson === experiment ? unsaved : undefined;
+    const work = own ?? this.works.get(lesson);
+    await expect(async () => {
+      expect(await this.shown(tab), `"${lesson.name}" after ${after}`).toEqual(
+        work ? work.shown : this.starts.get(lesson),
+      );
+    }).toPass({ timeout: 5000, intervals: [20, 50, 100] });
+  }
+
+  /** What was built saves itself. */
+  private async rest(tab: Tab): Promise<void> {
+    if (!tab.saving) return;
+    await this.becomesSaved(tab);
+  }
+
+  private async becomesSaved(tab: Tab): Promise<void> {
+    await expect(tab.page.locator("#btnSave")).toHaveAttribute("data-state", "saved");
+    this.newest = tab.lesson;
+    tab.saving = false;
+  }
+
+  // In an open lesson
+
+  async edit(tab: Tab, kind = 0, ...chance: number[]): Promise<void> {
+    const { page, learner, lesson } = tab;
+    await this.change(tab, async () => {
+      if (lesson === experiment) {
+        await page.evaluate(`__vorn.setMode("guided"); __vorn.setParam("mass", ${1 + kind * 9})`);
+      } else {
+        await learner.act([kind < 0.5 ? "adjust" : "lay", ...chance]);
+      }
+    });
+  }
+
+  async undo(tab: Tab, chance = 0): Promise<void> {
+    await this.change(tab, () => tab.learner.act(["undo", chance, 0]));
+  }
+
+  private async change(tab: Tab, doing: () => Promise<void>): Promise<void> {
+    const before = await this.shown(tab);
+    await doing();
+    await tab.learner.rest();
+    const shown = await this.shown(tab);
+    if (JSON.stringify(shown) === JSON.stringify(before)) return;
+    const work = { shown, at: ++this.changes };
+    if (tab.lesson === experiment) {
+      tab.unsaved = work;
+    } else {
+      this.works.set(tab.lesson, work);
+      tab.saving = true;
+    }
+  }
+
+  async look({ page }: Tab, chance = 0): Promise<void> {
+    const button = among(["modeGuided", "modeBuild", "vPersp", "vEdit"], chance);
+    await page.evaluate(id => document.getElementById(id)?.click(), button);
+  }
+
+  async save(tab: Tab): Promise<void> {
+    await tab.page.evaluate(() => document.getElementById("btnSave")?.click());
+    await this.becomesSaved(tab);
+    // a lesson's own start is no work, saved or not
+    if (tab.lesson !== experiment || !(tab.unsaved || this.works.has(experiment))) return;
+    this.works.set(experiment, { shown: await this.shown(tab), at: ++this.changes });
+    tab.unsaved = undefined;
+  }
+
+  // To a lesson
+
+  /** `anew`: the learner chooses the lesson, and doesn't go back to it. */
+  private async arrive(
+    tab: Tab,
+    lesson: Lesson,
+    anew: boolean,
+    open: () => Promise<unknown>,
+  ): Promise<void> {
+    const { page } = tab;
+    // leaving a lesson saves what was built in it
+    if (tab.saving) this.newest = tab.lesson;
+    tab.saving = false;
+    tab.lesson = lesson;
+    await page.evaluate("window.__left = window.__vorn?.snapshot().importsOk");
+    await open();
+    await page.waitForFunction(
+      () => {
+        const { __vorn: lab, __left: left } = window as never as {
+          __vorn?: { snapshot(): { importsOk: number } };
+          __left?: number;
+        };
+        return lab !== undefined && lab.snapshot().importsOk > (left ?? 0);
+      },
+      undefined,
+      { polling: 50 },
+    );
+    if (lesson !== experiment || !tab.unsaved) return;
+    const saved = this.works.get(experiment);
+    if (saved ? saved.at > tab.unsaved.at : anew) tab.unsaved = undefined;
+  }
+
+  private pick(page: Page, lesson: Lesson): Promise<void> {
+    return page.evaluate(file => {
+      const list = document.getElementById("samples") as HTMLSelectElement;
+      list.value = file;
+      list.dispatchEvent(new Event("change"));
+    }, fileOf(lesson));
+  }
+
+  private visit(page: Page, lesson: Lesson) {
+    return page.goto(`/?lang=en&webgl=off&lesson=${lesson.name}`);
+  }
+
+  async library(tab: Tab, chance = 0): Promise<void> {
+    const lesson = among(lessons, chance);
+    await this.arrive(tab, lesson, true, () => this.pick(tab.page, lesson));
+  }
+
+  async file(tab: Tab, chance = 0): Promise<void> {
+    const lesson = among(lessons, chance);
+    await this.arrive(tab, lesson, true, () =>
+      tab.page.locator("#file").setInputFiles(`public/packs/${fileOf(lesson)}`),
+    );
+  }
+
+  async address(tab: Tab, chance = 0): Promise<void> {
+    const lesson = among(lessons, chance);
+    // the page would ask whether it may be left
+    await this.rest(tab);
+    await this.arrive(tab, lesson, false, () => this.visit(tab.page, lesson));
+  }
+
+  async reload(tab: Tab): Promise<void> {
+    const { saving, lesson, page } = tab;
+    await this.arrive(tab, lesson, false, () => page.reload());
+    tab.saving = saving;
+  }
+
+  async back(tab: Tab, chance = 0): Promise<void> {
+    const { lesson } = tab;
+    const others = lessons.filter(other => other !== lesson);
+    const other = among(others, chance);
+    await this.arrive(tab, other, true, () => this.pick(tab.page, other));
+    await this.arrive(tab, lesson, false, () => tab.page.goBack());
+  }
+
+  /** Opens what was saved last. */
+  async saved(tab: Tab): Promise<void> {
+    await this.rest(tab);
+    const { newest } = this;
+    if (!newest) return;
+    await this.arrive(tab, newest, true, () =>
+      tab.page.evaluate(() => document.getElementById("btnLoad")?.click()),
+    );
+    if (newest === experiment) tab.unsaved = undefined;
+  }
+
+  /** Closes the tab, unless the page objects, and comes back in a new one. */
+  async close(tab: Tab, chance = 0): Promise<void> {
+    const { page, lesson } = tab;
+    this.asked = false;
+    this.stays = true;
+    const closed = new Promise(resolve => page.once("close", resolve));
+    await page.close({ runBeforeUnload: true });
+    await Promise.race([closed, expect.poll(() => this.asked).toBe(true)]);
+    this.stays = false;
+    if (lesson === experiment && tab.unsaved) expect(this.asked, "a warning").toBe(true);
+    if (this.asked) {
+      await this.rest(tab);
+      await page.close();
+    } else if (tab.saving) {
+      this.newest = lesson;
+      tab.saving = false;
+    }
+    this.tabs.splice(this.tabs.indexOf(tab), 1);
+    await this.open(among(lessons, chance));
+  }
+
+  private async open(lesson: Lesson): Promise<Tab> {
+    const page = await this.context.newPage();
+    const learner = await RandomLearner.on(page, false);
+    const tab: Tab = { page, lesson, learner, saving: false };
+    await this.arrive(tab, lesson, false, () => this.visit(page, lesson));
+    this.tabs.push(tab);
+    return tab;
+  }
+}
+
+for (let seed = firstSeed; seed < firstSeed + Number(RUNS ?? 1); seed++) {
+  test(`work comes back in two tabs, seed ${seed}`, async ({ browser }) => {
+    // many pages are opened, which takes a busy machine long
+    test.setTimeout(RUNS === undefined ? 150_000 : 1_200_000);
+    const steps = randomSteps(actions, seed, Number(STEPS ?? 25));
+    await playSteps(`SEED=${seed}`, steps, some => Visits.play(browser, some));
+  });
+}

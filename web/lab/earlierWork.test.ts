@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { loadPack } from "../../core/src/packs/loadPack.ts";
+import { samplePack } from "../../core/src/testing/samplePack.ts";
+import type { ProjectRecord } from "../platform/index.ts";
+import { earlierWork } from "./earlierWork.ts";
+import { pagelessLab } from "./testing.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+const lesson = (version: string, secondCheck = 1, summaryKey = "title") =>
+  samplePack(({ manifest, documents }) => {
+    manifest.version = version;
+    const task = (id: string, check: number) => ({
+      id,
+      check,
+      titleKey: "title",
+      textKey: "title",
+    });
+    documents.lesson.summaryKey = summaryKey;
+    documents.lesson.builder = {
+      board: { width: 20, height: 10 },
+      palette: [{ type: "resistor", max: 3 }],
+      challenges: [task("one", 1), task("two", secondCheck)],
+    };
+  });
+
+const librarys = lesson("1.0.0");
+const own = { design: "built", solved: ["one", "two"] };
+
+test.each<[string, Uint8Array, { library?: boolean }, Partial<ProjectRecord>, object | undefined]>([
+  ["the same lesson", librarys, { library: true }, {}, { ...own, stored: true }],
+  ["the library's lesson from a file", librarys, {}, {}, { ...own, stored: true }],
+  ["a later version", lesson("1.0.1"), {}, {}, { ...own, stored: false }],
+  [
+    "a version that asks more of a task",
+    lesson("1.0.1", 2),
+    {},
+    {},
+    { design: "built", solved: ["one"], stored: false },
+  ],
+  [
+    "the library's lesson, built anew",
+    lesson("1.0.0", 1, "other"),
+    { library: true },
+    {},
+    { ...own, stored: false },
+  ],
+  ["what an author made of it", lesson("1.0.0", 1, "other"), {}, {}, undefined],
+  ["a later version, after a look", lesson("1.0.1"), {}, { changedAt: "" }, undefined],
+])(
+  "work on a lesson comes back in %s, or doesn't",
+  async (_, bytes, { library }, saved, expected) => {
+    const { app, store } = pagelessLab();
+    const { sha256, manifest } = loadPack(librarys);
+    app.catalog = [{ id: manifest.id, version: "1.0.0", sha256 }] as never;
+    store.saves.push({
+      ...{ version: 2, savedAt: "2026-01-02T00:00:00.000Z", pack: librarys, fromLibrary: true },
+      ...{ parameters: {}, edits: {}, lang: "en", viewMode: "persp", low: false, speed: 1 },
+      builder: {
+        design: "built",
+        mode: "build",
+        challenges: { one: { assisted: false }, two: { assisted: false } },
+      },
+      ...saved,
+    });
+    const pack = loadPack(bytes);
+    const opened = { pack, bytes, fromLibrary: library === true, resume: false };
+    const work = await earlierWork(app, opened);
+    const { design, challenges = {} } = work?.project.builder ?? {};
+    expect(work && { design, solved: Object.keys(challenges), stored: work.stored }).toEqual(
+      expected,
+    );
+  },
+);
