@@ -1,5 +1,5 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import { plainMessage, VornError } from "../../core/src/protocol/error.ts";
+import { VornError } from "../../core/src/protocol/error.ts";
 import { visualsUseParams } from "../../core/src/run/resolve.ts";
 import type { RunSession, RunState } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
@@ -187,7 +187,7 @@ function startBuild(app: LabApp, play: boolean): boolean {
       dropRun(app);
       if (!(error instanceof VornError)) throw error;
       app.runRefusals++;
-      editor.refused(error.code, plainMessage(error));
+      editor.refused(error);
     }
   }
   app.refreshUi();
@@ -212,10 +212,9 @@ export function guard(app: LabApp, action: () => void): boolean {
 
 function refusalText(app: LabApp, error: VornError): string {
   const { lang, pack } = app;
-  const { code } = error;
   const own =
     pack?.design && !app.building
-      ? app.designKind?.refusal?.(pack, pack.design, code, plainMessage(error), lang)
+      ? app.designKind?.refusal?.(pack, pack.design, error, lang)
       : null;
   return own ?? withReason(lang, "runRefused", errorText(lang, error.code));
 }

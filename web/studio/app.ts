@@ -1,5 +1,6 @@
 import { html, nothing, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
+import type { Refusal } from "../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import { studioText } from "../i18n/studioTexts.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
@@ -119,7 +120,7 @@ export class StudioApp implements FormContext {
     return issueText(this.draft, issue, this.lang, refusal => this.reason(refusal));
   }
 
-  reason(refusal: string): string {
+  reason(refusal: Refusal): string {
     return wordedReason(refusal, this.lang, this.forms.words?.(this));
   }
 

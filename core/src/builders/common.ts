@@ -1,6 +1,7 @@
 import type { LessonPack } from "../lesson/pack.ts";
 import { engineErrorCode } from "../protocol/client.ts";
 import { VornError } from "../protocol/error.ts";
+import type { Refusal } from "../protocol/refusal.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { parameterDefaults, resolveDesignParams } from "../run/resolve.ts";
 
@@ -27,16 +28,14 @@ export interface BuilderRunContext {
 }
 
 /** Why an engine refused a design or stopped. The code is the engine's own. */
-export interface EngineRefusal {
-  code: string;
-  message: string;
-}
+export type EngineRefusal = Refusal & { readonly code: string };
 
-/** Returns the engine's own code and message; rethrows any other error. */
+/** Returns the engine's refusal with the engine's own code; rethrows any other error. */
 export function engineRefusal(thrown: unknown): EngineRefusal {
   // a pack without an engine for its experiment is no fault of the design
   if (!(thrown instanceof VornError) || thrown.code === "ENGINE_UNDECLARED") throw thrown;
-  return { code: engineErrorCode(thrown.code), message: thrown.message };
+  const { code, message, why } = thrown;
+  return { code: engineErrorCode(code), message, ...(why ? { why } : {}) };
 }
 
 /** Returns the issue list of a design that can't be read. */

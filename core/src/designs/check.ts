@@ -1,15 +1,17 @@
-import { messageOf } from "../protocol/error.ts";
+import { refusalFrom } from "../protocol/engine.ts";
+import type { Refusal } from "../protocol/refusal.ts";
 import { validateAgainstSchema } from "../protocol/schema.ts";
 import { type DesignDocument, designKinds } from "./kinds.ts";
 
 /** Returns why a design is invalid, or null. `location` names the design in the message. */
-export function designFault(design: DesignDocument, location = "design"): string | null {
+export function designFault(design: DesignDocument, location = "design"): Refusal | null {
   try {
     validateAgainstSchema(design, "design", location);
     designKinds.get(design.kind)?.validate(design);
     return null;
-  } catch (refusal) {
-    return messageOf(refusal);
+  } catch (thrown) {
+    // a document may be too broken for the checks themselves
+    return { why: { reason: "value" }, ...refusalFrom(thrown) };
   }
 }
 
@@ -22,10 +24,11 @@ export function designProblems(
   design: DesignDocument,
   options: object,
   author = false,
-): string[] {
+): Refusal[] {
   const fault = designFault(design);
   if (fault !== null) return [fault];
   const rules = designKinds.get(design.kind);
-  if (!rules) return [`unknown design kind '${design.kind}'`];
+  if (!rules)
+    return [{ message: `unknown design kind '${design.kind}'`, why: { reason: "value" } }];
   return author ? [] : rules.editProblems(start, design, options);
 }

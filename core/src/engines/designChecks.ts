@@ -1,3 +1,4 @@
+import type { GeneralReason } from "../protocol/refusal.ts";
 import { isDesignId, refuseDesign } from "./designEngine.ts";
 import type { DesignValueInfo } from "./designKind.ts";
 
@@ -12,6 +13,11 @@ export function rangeText([lowest, highest, unit]: ValueRange): string {
   return `${lowest} to ${highest}${unit === undefined ? "" : ` ${unit}`}`;
 }
 
+/** The reason for a value outside its range. */
+export function outside([lowest, highest]: ValueRange): GeneralReason {
+  return { reason: "between", lowest, highest };
+}
+
 /** Refuses a value outside its range; the message is the subject followed by the range. */
 export function requireRange(
   value: unknown,
@@ -19,7 +25,8 @@ export function requireRange(
   subject: string,
   place: string,
 ): void {
-  if (!inRange(value, range)) refuseDesign(`${subject} ${rangeText(range)}`, place);
+  if (inRange(value, range)) return;
+  refuseDesign(`${subject} ${rangeText(range)}`, place, outside(range));
 }
 
 export function requireList(list: unknown, name: string): void {
@@ -39,7 +46,9 @@ export function requireLists<Name extends string>(
 
 /** Refuses more elements than the engine takes; `place` is the list that holds them. */
 export function requireAtMost(limit: number, count: number, name: string, place = name): void {
-  if (count > limit) refuseDesign(`more than ${limit} ${name}`, place, "limit_exceeded");
+  if (count <= limit) return;
+  const why = { reason: "tooMany", most: limit };
+  refuseDesign(`more than ${limit} ${name}`, place, why, "limit_exceeded");
 }
 
 /** Adds an element's id to `taken`. Refuses an invalid or taken id with the message `refusal`. */

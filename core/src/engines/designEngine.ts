@@ -6,6 +6,12 @@ import type {
   StepPayload,
 } from "../protocol/messages.ts";
 import { platform } from "../protocol/platform.ts";
+import {
+  type BareReason,
+  fullReason,
+  type GeneralReason,
+  type Reason,
+} from "../protocol/refusal.ts";
 
 /** Base class of the engines that read a pack's design. Runs the checks that open every `init`. */
 abstract class DesignEngine<Design extends object> extends Engine {
@@ -135,13 +141,30 @@ export function requireTimestepUpTo(longest: number, dt: number): void {
 /** Refuses a run longer than `seconds`. The message is `sentence` followed by the limit. */
 export function requireRunWithin(seconds: number, ticks: number, dt: number, sentence: string) {
   if (ticks <= Math.floor(seconds / dt + 1e-9)) return;
-  throw new EngineError("limit_exceeded", `${sentence} at most ${seconds} s`);
+  const why: GeneralReason = { reason: "runTooLong", seconds };
+  throw new EngineError("limit_exceeded", `${sentence} at most ${seconds} s`, "", why);
 }
 
-/** Refuses a design; `place` is the path of the faulty member inside it. */
-export function refuseDesign(message: string, place: string, code = "invalid_design"): never {
-  throw new EngineError(code, message, `design/${place}`);
+/**
+ * Refuses a design; `place` is the path of the faulty member inside it. Without a reason of its own
+ * the refusal only tells pages that the value is impossible there.
+ */
+export function refuseDesign(
+  message: string,
+  place: string,
+  why: Reason | string = "value",
+  code = "invalid_design",
+): never {
+  throw new EngineError(code, message, `design/${place}`, fullReason(why));
 }
+
+/** `refuseDesign` for a kind that has reasons of its own. */
+export type Refuse<Why extends Reason> = (
+  message: string,
+  place: string,
+  why?: Why | BareReason<Why> | GeneralReason | BareReason<GeneralReason>,
+  code?: string,
+) => never;
 
 /** Whether a value can be the id of an element of a design. */
 export function isDesignId(value: unknown): value is string {

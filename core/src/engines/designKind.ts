@@ -1,5 +1,6 @@
 import type { Members } from "../documents/common.ts";
 import type { DesignValueMap } from "../protocol/messages.ts";
+import type { Refusal } from "../protocol/refusal.ts";
 
 /**
  * How everything outside the engines handles a design without knowing its kind. Each kind writes
@@ -24,15 +25,15 @@ export interface DesignKindRules<Design = object, Options = object> {
    * know the field. `path` is the field's JSON pointer in the design.
    */
   fieldUnit(key: string, design: Design, path: string): string | null;
-  /** Sentences on where a solved design leaves the engine's model. */
-  regime?(values: DesignValueMap): string[];
+  /** Where a solved design leaves the engine's model. */
+  regime?(values: DesignValueMap): Refusal[];
   /** Reports what the schema can't: names of things that the design doesn't have. */
   checkReferences?(design: Design, report: ProblemReport): void;
   /** An engine feature that the pack must ask for because of what the design has, and why. */
   neededFeature?(design: Design): { feature: string; reason: string } | null;
   readonly editing: DesignEditing<Design, Options>;
-  /** One sentence per difference between the designs that the editor's options don't allow. */
-  editProblems(lessonDesign: Design, editedDesign: Design, options: Options): string[];
+  /** One refusal per difference between the designs that the editor's options don't allow. */
+  editProblems(lessonDesign: Design, editedDesign: Design, options: Options): Refusal[];
 }
 
 /** The edits that lessons can offer for designs of a kind. */
@@ -60,10 +61,14 @@ export type ProblemReport = (code: string, message: string, pointer: string) => 
 
 type List = readonly unknown[] | undefined;
 
+export type OptionsLack = "choices" | "thing";
+
 /** Collects the problems of one editor's options. */
 export interface OptionsReview {
   /** `pointer` is the fault's JSON pointer within the options. */
   refuse(message: string, pointer?: string): void;
+  /** Refuses an allowed operation that has nothing to choose from, or no thing to be done to. */
+  lacks(what: OptionsLack, message: string): void;
   /** Every id of the option `list` must be one of the items; `what` names them in the message. */
   known(
     ids: readonly string[] | undefined,

@@ -1,6 +1,8 @@
+import { notOffered, type OfferRefusal } from "../protocol/refusal.ts";
+
 /**
- * The functions with which all design kinds judge a learner's edit against the lesson's design. An
- * edit is described by sentences, one per difference that the lesson's task doesn't allow.
+ * The functions with which all design kinds judge a learner's edit against the lesson's design.
+ * There is one refusal for each difference that the lesson's task doesn't allow.
  */
 
 /** Whether two members have the same JSON text. An absent one counts as null. */
@@ -26,18 +28,21 @@ export function changedMembers<T extends object>(lesson: T, edited: T): (keyof T
   return [...names].filter(name => !sameValue(own(lesson, name), own(edited, name)));
 }
 
-/** The sentences about top-level members that no editor may change. */
+/** The refusals of changes to top-level members that no editor may change. */
 export function frozenMemberProblems<T extends object>(
   lesson: T,
   edited: T,
   frozen: readonly (keyof T & string)[],
-): string[] {
-  return frozen.filter(name => !sameValue(own(lesson, name), own(edited, name))).map(memberProblem);
+): OfferRefusal[] {
+  return frozen
+    .filter(name => !sameValue(own(lesson, name), own(edited, name)))
+    .map(name => memberProblem(name));
 }
 
-/** The sentence about a member that no editor may change. */
-export function memberProblem(name: string): string {
-  return `'${name}' cannot be changed in the editor`;
+/** The refusal of a change to a member that no editor may change; `subject` names whose it is. */
+export function memberProblem(name: string, subject?: string): OfferRefusal {
+  const message = `'${name}' cannot be changed in the editor`;
+  return notOffered(subject === undefined ? message : `${subject}: ${message}`);
 }
 
 /** Whether the offered numbers include this one, within a relative tolerance of 1e-9. */

@@ -6,6 +6,7 @@ import {
   type ReplyType,
   type RequestType,
 } from "./messages.ts";
+import type { Reason } from "./refusal.ts";
 import { loadSchema, validateJson } from "./schema.ts";
 
 export interface ClientOptions {
@@ -34,12 +35,13 @@ export class EngineClient {
     const reply = this.engine.handle(request);
     if (this.validateTraffic) checkEngineMessage(reply, "engine");
     if (reply.type === "error") {
-      const { code, message, path } = reply.payload as {
+      const { code, message, path, why } = reply.payload as {
         code: string;
         message: string;
         path?: string;
+        why?: Reason;
       };
-      throw new VornError(`ENGINE_${code.toUpperCase()}`, message, path ?? "");
+      throw new VornError(`ENGINE_${code.toUpperCase()}`, message, path ?? "", why);
     }
     if (reply.id !== request.id) {
       throw new VornError(

@@ -1,5 +1,5 @@
 import { base64Decode, base64Encode, decodeUtf8, encodeUtf8 } from "./bytes.ts";
-import { messageOf } from "./error.ts";
+import { messageOf, VornError } from "./error.ts";
 import {
   apiVersion,
   type Determinism,
@@ -13,6 +13,7 @@ import {
   type StepPayload,
 } from "./messages.ts";
 import { platform } from "./platform.ts";
+import type { Reason, Refusal } from "./refusal.ts";
 
 /** An engine's refusal. `handle` turns it into an error reply. */
 export class EngineError extends Error {
@@ -20,12 +21,23 @@ export class EngineError extends Error {
   readonly code: string;
   /** Where in the request the fault lies, as member names joined by "/"; may be empty. */
   readonly path: string;
+  /** The reason by name, where pages have a text for it. */
+  readonly why: Reason | undefined;
 
-  constructor(code: string, message: string, path = "") {
+  constructor(code: string, message: string, path = "", why?: Reason) {
     super(message);
     this.code = code;
     this.path = path;
+    this.why = why;
   }
+}
+
+/** What anything that was thrown refuses. An engine's code is written as its client writes it. */
+export function refusalFrom(thrown: unknown): Refusal {
+  const message = messageOf(thrown);
+  if (thrown instanceof VornError) return { code: thrown.code, message, why: thrown.why };
+  if (!(thrown instanceof EngineError)) return { message };
+  return { code: `ENGINE_${thrown.code.toUpperCase()}`, message, why: thrown.why };
 }
 
 /** The members of a descriptor that differ between engines. */
@@ -213,10 +225,13 @@ export abstract class Engine implements MessageEngine {
     if (!(thrown instanceof EngineError)) {
       return { code: "internal", message: messageOf(thrown).slice(0, 400) };
     }
-    const message = thrown.message.slice(0, this.longestMessage);
-    return thrown.path === ""
-      ? { code: thrown.code, message }
-      : { code: thrown.code, message, path: thrown.path };
+    const { code, path, why } = thrown;
+    return {
+      code,
+      message: thrown.message.slice(0, this.longestMessage),
+      ...(path === "" ? {} : { path }),
+      ...(why ? { why } : {}),
+    };
   }
 }
 

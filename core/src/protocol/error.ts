@@ -1,16 +1,21 @@
+import type { Reason } from "./refusal.ts";
+
 /**
  * The error for bad input and misuse. Callers compare `code`, never the message. `where` is the
- * place in the offending document and may be empty.
+ * place in the offending document and may be empty. `why` names the reason where pages have a text
+ * for it.
  */
 export class VornError extends Error {
   override readonly name = "VornError";
   readonly code: string;
   readonly where: string;
+  readonly why: Reason | undefined;
 
-  constructor(code: string, text: string, where = "") {
+  constructor(code: string, text: string, where = "", why?: Reason) {
     super(where === "" ? text : `${text} [${where}]`);
     this.code = code;
     this.where = where;
+    this.why = why;
   }
 }
 

@@ -1,10 +1,13 @@
 import { escapePointerToken, VornError } from "./error.ts";
 import { type JsonSchema, platform } from "./platform.ts";
+import { type GeneralReason, outOfBounds } from "./refusal.ts";
 
 /** One violation of a schema, with its JSON pointer in the value. */
 export interface SchemaError {
   pointer: string;
   message: string;
+  /** For numbers and lists beyond their bounds. */
+  why?: GeneralReason;
 }
 
 type SchemaObject = { readonly [keyword: string]: unknown };
@@ -237,8 +240,8 @@ function validateValue(value: unknown, schema: PreparedSchema, errors: SchemaErr
   if (oneOf) checkAlternatives("oneOf", oneOf, value, errors);
 }
 
-function report(errors: SchemaError[], message: string): void {
-  errors.push({ pointer: "", message });
+function report(errors: SchemaError[], message: string, why?: GeneralReason): void {
+  errors.push({ pointer: "", message, ...(why ? { why } : {}) });
 }
 
 /**
@@ -254,8 +257,8 @@ function validateMember(
   const before = errors.length;
   validateValue(child, schema, errors);
   for (let i = before; i < errors.length; i++) {
-    const { pointer, message } = errors[i]!;
-    errors[i] = { pointer: `/${escapePointerToken(String(token))}${pointer}`, message };
+    const error = errors[i]!;
+    errors[i] = { ...error, pointer: `/${escapePointerToken(String(token))}${error.pointer}` };
   }
 }
 
@@ -266,10 +269,13 @@ function checkItems(
 ): void {
   const { minItems, maxItems } = bounds;
   if (typeof minItems === "number" && value.length < minItems) {
-    report(errors, `needs at least ${minItems} items`);
+    const why = minItems === 1 ? ({ reason: "needsOne" } as const) : undefined;
+    report(errors, `needs at least ${minItems} items`, why);
   }
   const tooMany = typeof maxItems === "number" && value.length > maxItems;
-  if (tooMany) report(errors, `allows at most ${maxItems} items`);
+  if (tooMany) {
+    report(errors, `allows at most ${maxItems} items`, { reason: "tooMany", most: maxItems });
+  }
   if (unique && !tooMany) {
     const repeat = firstRepeat(value);
     if (repeat >= 0) report(errors, `items must be unique (item ${repeat} repeats)`);
@@ -321,13 +327,20 @@ function checkMembers(
 
 function checkBounds(value: number, { bounds }: PreparedSchema, errors: SchemaError[]): void {
   const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = bounds;
-  if (typeof minimum === "number" && value < minimum) report(errors, `must be >= ${minimum}`);
-  if (typeof maximum === "number" && value > maximum) report(errors, `must be <= ${maximum}`);
+  const refuse = (sign: string, bound: number) => {
+    const lowest = [minimum, exclusiveMinimum].find(one => typeof one === "number");
+    const highest = [maximum, exclusiveMaximum].find(one => typeof one === "number");
+    const above0 = bound === exclusiveMinimum && bound === 0;
+    const why = above0 ? ({ reason: "positive" } as const) : outOfBounds(lowest, highest);
+    report(errors, `must be ${sign} ${bound}`, why);
+  };
+  if (typeof minimum === "number" && value < minimum) refuse(">=", minimum);
+  if (typeof maximum === "number" && value > maximum) refuse("<=", maximum);
   if (typeof exclusiveMinimum === "number" && value <= exclusiveMinimum) {
-    report(errors, `must be > ${exclusiveMinimum}`);
+    refuse(">", exclusiveMinimum);
   }
   if (typeof exclusiveMaximum === "number" && value >= exclusiveMaximum) {
-    report(errors, `must be < ${exclusiveMaximum}`);
+    refuse("<", exclusiveMaximum);
   }
 }
 
@@ -478,11 +491,15 @@ function list(value: unknown): unknown[] {
 
 /** Throws the first violation of the named schema, if there is one. */
 export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
-  const [first, ...others] = validateJson(value, loadSchema(schema));
+  const errors = validateJson(value, loadSchema(schema));
+  const [first, ...others] = errors;
   if (!first) return;
+  // the first may only tell that no alternative matches, and those after it why
+  const why = errors.find(error => error.why)?.why ?? { reason: "value" };
   throw new VornError(
     "SCHEMA_VIOLATION",
     `${first.message} (+${others.length} more)`,
     `${location}#${first.pointer}`,
+    why,
   );
 }

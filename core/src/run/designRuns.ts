@@ -5,15 +5,14 @@ import type { ClientOptions } from "../protocol/client.ts";
 import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
+import type { Refusal } from "../protocol/refusal.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { finish, type Steps } from "../protocol/steps.ts";
 import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
 import { type RunRecord, RunSession } from "./session.ts";
 
-export interface RunRefusal {
-  code: string;
-  message: string;
-}
+/** An error that ended a run, or kept it from starting. */
+export type RunRefusal = Refusal & { readonly code: string };
 
 /** How a headless run of a design ended: with the last state's report, or with a refusal. */
 export interface DesignRunResult {
@@ -143,8 +142,8 @@ function* runDesignSteps(
     };
   } catch (refusal) {
     if (!(refusal instanceof VornError)) throw refusal;
-    const { code, message } = refusal;
-    return { values: null, state: null, error: { code, message }, ticks: 0 };
+    const { code, message, why } = refusal;
+    return { values: null, state: null, error: { code, message, why }, ticks: 0 };
   }
 }
 

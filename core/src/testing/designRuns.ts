@@ -1,6 +1,7 @@
 import { EngineClient } from "../protocol/client.ts";
-import { EngineError } from "../protocol/engine.ts";
+import { EngineError, refusalFrom } from "../protocol/engine.ts";
 import type { DesignValueMap, EngineState, MessageEngine } from "../protocol/messages.ts";
+import type { Reason, Refusal } from "../protocol/refusal.ts";
 
 /** An engine that has loaded a design, for tests to step. */
 export class DesignRun<Report = object> {
@@ -44,6 +45,19 @@ export function refusalOf(check: () => void): string {
   }
   return "";
 }
+
+/** The reason that a refusing check or run gives to pages. */
+export function reasonOf(action: () => void): Reason | undefined {
+  try {
+    action();
+  } catch (thrown) {
+    return refusalFrom(thrown).why;
+  }
+  return undefined;
+}
+
+export const messagesOf = (refusals: readonly Refusal[]): string[] =>
+  refusals.map(({ message }) => message);
 
 /** Numbers within [0, 1) that are the same in every run. */
 export function seededRandom(seed: number): () => number {

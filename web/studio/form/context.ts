@@ -1,4 +1,5 @@
 import type { PackFile } from "../../../core/src/packs/archiveWriter.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import type { TextParameters } from "../../i18n/textCatalog.ts";
 import type { Telling } from "../../page/pageStatus.ts";
@@ -30,7 +31,7 @@ export interface FormContext {
   issuesAt(place: IssuePlace): readonly CheckIssue[];
   issueText(issue: CheckIssue): string;
   /** Why an engine or a rule refuses something, in the author's words. */
-  reason(refusal: string): string;
+  reason(refusal: Refusal): string;
   /** The draft was changed: draws the form, checks the draft and stores it. */
   changed(): void;
   /** The same for a text that is being written, which stands on the page already. */

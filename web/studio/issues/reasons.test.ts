@@ -1,21 +1,23 @@
 import { expect, test } from "vitest";
 import { designFault } from "../../../core/src/designs/check.ts";
 import type { DesignKind } from "../../../core/src/designs/kinds.ts";
+import { labTexts } from "../../i18n/labTexts.ts";
 import type { InterfaceLocale } from "../../i18n/localeTables.ts";
-import { studioTexts } from "../../i18n/studioTexts.ts";
-import russian from "../../locales/ru/studio.json";
+import { setNumberLanguage } from "../../i18n/numbers.ts";
+import russian from "../../locales/ru/lab.json";
 import { designDraft } from "../model/testing/designDrafts.ts";
 import { wordedReason } from "./reasons.ts";
 
-studioTexts.register(russian as InterfaceLocale);
+labTexts.register(russian as InterfaceLocale);
+setNumberLanguage("ru");
 
 type Branch = Record<string, unknown>;
 
 // numbers that only an author can type, beyond what the engines take
 test.each<[DesignKind, path: string, value: number, words: string]>([
-  ["structure", "members/0/area", -1, "такое значение здесь невозможно"],
+  ["structure", "members/0/area", -1, "число должно быть больше 0"],
   ["robot", "field/width", 500, "число может быть не больше 20"],
-  ["optics", "sources/0/x", 5000, "всё должно лежать в пределах чертежа"],
+  ["thermal", "bodies/0/x", 5000, "всё должно лежать в пределах чертежа"],
   ["control", "sensor/sample", 50, "число должно быть от 0,001 до 10"],
   ["thermal", "bodies/0/mass", -5, "число должно быть от 0,0001 до 10000"],
 ])("%s: an author reads why %s can't be %d", (kind, path, value, words) => {
@@ -24,5 +26,5 @@ test.each<[DesignKind, path: string, value: number, words: string]>([
   const last = steps.pop()!;
   const thing = steps.reduce((at, step) => at[step] as Branch, design as unknown as Branch);
   thing[last] = value;
-  expect(wordedReason(designFault(design) ?? "", "ru")).toBe(words);
+  expect(wordedReason(designFault(design)!, "ru")).toBe(words);
 });

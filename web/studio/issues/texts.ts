@@ -1,4 +1,6 @@
+import type { OptionsLack } from "../../../core/src/engines/designKind.ts";
 import type { CircuitPartType } from "../../../core/src/lesson/builderTasks.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { joinNames, joinPath } from "../../i18n/languageTags.ts";
 import { isStudioKey, studioText } from "../../i18n/studioTexts.ts";
@@ -29,9 +31,9 @@ export function issueText(
   draft: StudioDraft,
   issue: CheckIssue,
   lang: string,
-  reason: (refusal: string) => string,
+  reason: (refusal: Refusal) => string,
 ): string {
-  const { code, vars = {} } = issue;
+  const { code, vars = {}, refusal } = issue;
   const text = (key: string, values?: IssueValues) => studioText(lang, key, values);
   if (code === "text_missing") {
     return text("msgNotWritten", { language: text(String(vars.lang).toLowerCase()) });
@@ -40,30 +42,26 @@ export function issueText(
   const unfit = /_(start|solution)_invalid$/.test(code)
     ? misfitOf(draft, issue.where.index, lang)
     : undefined;
-  const worded = wordedValues(draft, vars, lang, reason);
-  const lack = code === "editor_options" ? editorLack(String(vars.detail)) : undefined;
-  const detail = unfit ?? (lack && text(lack));
+  const worded = wordedValues(draft, vars, lang);
+  const { lack } = vars;
+  const lacks = lack === "choices" || lack === "thing" ? text(lackKeys[lack]) : undefined;
+  const refused = refusal ?? (vars.detail ? { message: String(vars.detail) } : undefined);
+  const detail = unfit ?? lacks ?? worded.detail ?? (refused && reason(refused));
   return text(code, { ...vars, ...worded, ...(detail ? { detail } : {}) });
 }
 
-/** Returns the text for an operation that lacks values to choose from, or a thing in the design. */
-function editorLack(detail: string): string | undefined {
-  if (/\bneeds .+ \('\w+'\)$|\boffered$/.test(detail)) return "editorChoices";
-  return /\bneeds an? .+ (in the design|on the bench)$/.test(detail) ? "editorThing" : undefined;
-}
+const lackKeys: Readonly<Record<OptionsLack, string>> = {
+  choices: "editorChoices",
+  thing: "editorThing",
+};
 
 /** The values of an issue that are ids or codes, as the author knows them. */
-function wordedValues(
-  draft: StudioDraft,
-  vars: IssueValues,
-  lang: string,
-  reason: (refusal: string) => string,
-): IssueValues {
+function wordedValues(draft: StudioDraft, vars: IssueValues, lang: string): IssueValues {
   const worded: Record<string, string> = {};
-  const { detail, kind, part, param, measure, operation, values, codes } = vars;
+  const { kind, part, param, measure, operation, values, codes } = vars;
   if (operation !== undefined) {
     worded.detail = studioText(lang, operationKey(draftKind(draft), String(operation)));
-  } else if (typeof detail === "string") worded.detail = reason(detail);
+  }
   if (typeof codes === "string") {
     worded.codes = codes
       .split(", ")
@@ -104,7 +102,9 @@ export function solutionFault(
   lang: string,
 ): string {
   return String(
-    reason ? builderReason(draft, reason, lang).detail : wordedReason(error ?? "", lang),
+    reason
+      ? builderReason(draft, reason, lang).detail
+      : wordedReason(error ?? { message: "" }, lang),
   );
 }
 
@@ -149,9 +149,10 @@ export function misfitText({ misfit, part = "", max = 0 }: IssueValues, lang: st
 }
 
 /** The details that a bug report needs beyond the issue's text; empty when there are none. */
-export function technicalDetail({ code, vars = {} }: CheckIssue): string {
+export function technicalDetail({ code, vars = {}, refusal }: CheckIssue): string {
   const detail = typeof vars.detail === "string" ? vars.detail : "";
   if (code === "inspect_failed" && typeof vars.code === "string") return `${vars.code}: ${detail}`;
+  if (refusal?.code !== undefined) return `${refusal.code}: ${refusal.message}`;
   return detail !== "" && cleanDetail(detail) !== detail ? detail : "";
 }
 

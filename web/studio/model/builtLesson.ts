@@ -2,6 +2,7 @@ import type { ParamRef } from "../../../core/src/documents/common.ts";
 import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
 import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import { measurementKind } from "../../tools/texts/specialValues.ts";
 import type { FreeValue } from "./adjusting.ts";
 import { type BilingualText, bilingual, type LabelPair } from "./bilingual.ts";
@@ -398,12 +399,14 @@ export function openChallengeTexts(
 
 /** The operation that would allow what is refused first, if one alone does. */
 export function lackingOperation<Operation extends string>(
-  [refused]: readonly string[],
+  [refused]: readonly Refusal[],
   operations: readonly Operation[],
-  problemsWith: (allowed: Operation) => readonly string[],
+  problemsWith: (allowed: Operation) => readonly Refusal[],
 ): Operation | undefined {
   if (refused === undefined) return undefined;
-  return operations.find(operation => !problemsWith(operation).includes(refused));
+  return operations.find(
+    operation => !problemsWith(operation).some(({ message }) => message === refused.message),
+  );
 }
 
 /** Keeps the result of a challenge's trial and reports what keeps learners from their task. */
@@ -416,12 +419,12 @@ export function addChallengeCheck(
   const { solved, error, reason, editProblems, lacks, startMeets } = result;
   const n = index + 1;
   const where = editor("solution", index);
-  if (error !== null) check.error(refusal, where, { n, detail: error, ...reason });
+  if (error !== null) check.refused(error, refusal, where, { n, ...reason });
   else if (!solved) check.error("dsolution_fails", where, { n });
-  const [detail] = editProblems;
-  if (detail !== undefined) {
+  const [problem] = editProblems;
+  if (problem) {
     const operation = lacks === undefined ? {} : { operation: lacks };
-    check.error("dsolution_not_allowed", where, { n, detail, ...operation });
+    check.refused(problem, "dsolution_not_allowed", where, { n, ...operation });
   }
   if (startMeets) check.error("dchallenge_already_solved", editor("goals", index), { n });
   check.challenges.push(result);

@@ -5,6 +5,7 @@ import { checkPackSteps, type PackCheckReport } from "../../../core/src/packs/ch
 import { activeStart } from "../../../core/src/packs/contentSafety.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../core/src/run/expressions.ts";
@@ -52,11 +53,11 @@ export interface ChallengeCheck {
   readonly title: BilingualText;
   readonly solved: boolean;
   /** Changes of the solution that learners aren't allowed to make. */
-  readonly editProblems: readonly string[];
+  readonly editProblems: readonly Refusal[];
   /** The operations that learners lack for the first of them, if nothing else is wrong. */
   readonly lacks?: string | undefined;
   /** Why the solution couldn't be tried. */
-  readonly error: string | null;
+  readonly error: Refusal | null;
   /** The same as the learners' builder tells it, where it does. */
   readonly reason?: IssueValues;
   /** The learner has nothing left to do. */
@@ -75,7 +76,7 @@ export interface ChallengeCheck {
 export interface ExampleCheck {
   readonly id: string;
   readonly ok: boolean;
-  readonly problem: string | null;
+  readonly problem: Refusal | null;
   /** The same as the learners' builder tells it, where it does. */
   readonly reason?: IssueValues;
   readonly metrics: Readonly<Record<string, number>> | null;
@@ -86,7 +87,7 @@ export interface ExampleCheck {
 export interface CaseRun {
   readonly id: string;
   readonly rows: readonly CaseRow[];
-  readonly error: string | null;
+  readonly error: Refusal | null;
 }
 
 export interface CaseRow {
@@ -118,6 +119,12 @@ export class DraftCheck {
 
   error(code: string, where: IssuePlace, vars?: IssueValues): void {
     this.add("error", code, where, vars);
+  }
+
+  /** An error because an engine or a rule refuses something. */
+  refused(refusal: Refusal, code: string, where: IssuePlace, vars?: IssueValues): void {
+    const detail = refusal.message;
+    this.issues.push({ level: "error", code, where, vars: { detail, ...vars }, refusal });
   }
 
   advice(code: string, where: IssuePlace, vars?: IssueValues): void {
@@ -289,7 +296,7 @@ function* checkCases(
     const { measured, error } = yield* runner.run(
       Object.fromEntries(set.map(({ id }) => [id, values[id]!])),
     );
-    if (error !== null) check.error("case_run_failed", where, { n, detail: error });
+    if (error !== null) check.refused(error, "case_run_failed", where, { n });
     const rows = measured
       ? measurements.map(({ id: measure }): CaseRow => {
           const value = entryOf(measured, measure) ?? Number.NaN;

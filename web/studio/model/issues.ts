@@ -1,3 +1,5 @@
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
+
 /** The parts of the Studio's form; each shows the issues of its own fields. */
 export type StudioSection =
   | "info"
@@ -29,6 +31,8 @@ export interface CompileProblem {
   readonly code: string;
   readonly where: IssuePlace;
   readonly vars?: IssueValues;
+  /** What an engine or a rule refuses; its message is also the value `detail`. */
+  readonly refusal?: Refusal;
 }
 
 /**

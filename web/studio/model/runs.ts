@@ -1,21 +1,17 @@
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
-import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
+import { refusalFrom } from "../../../core/src/protocol/engine.ts";
 import { platform } from "../../../core/src/protocol/platform.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../core/src/protocol/steps.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import type { ParameterValues } from "../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
 
-/** The sentence about a failed run: the refusal with its code, or the message of any other error. */
-export function runFailure(thrown: unknown): string {
-  return thrown instanceof VornError ? `${thrown.code}: ${thrown.message}` : messageOf(thrown);
-}
-
 /** The measurements of a run, or the reason why it failed. */
 export type RunOutcome =
   | { readonly measured: MeasurementValues; readonly error: null }
-  | { readonly measured: null; readonly error: string };
+  | { readonly measured: null; readonly error: Refusal };
 
 /** A draft is checked after every edit, and most edits leave most runs as they were. */
 const keptRuns = 512;
@@ -64,7 +60,7 @@ export class CaseRunner {
       session.reset();
       return { measured, error: null };
     } catch (thrown) {
-      return { measured: null, error: runFailure(thrown) };
+      return { measured: null, error: refusalFrom(thrown) };
     }
   }
 }

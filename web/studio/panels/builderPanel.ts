@@ -72,7 +72,7 @@ export abstract class BuilderPanel<Design extends object> {
     this.run = new PlayedRun(this.root, {
       prepare: () => ui.prepare(),
       advanced: session => ui.afterFrame(session),
-      refused: ({ code, message }) => ui.refused(code, message),
+      refused: refusal => ui.refused(refusal),
       cleared: () => ui.clearRun(),
       picture: seconds => ui.frame?.(seconds),
       ...shown,

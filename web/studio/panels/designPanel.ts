@@ -243,7 +243,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   }
 
   private refusal(): () => string {
-    const refusal = this.model.refusal ?? "";
+    const refusal = this.model.refusal ?? { message: "" };
     return () => {
       const why = wordedReason(refusal, this.lang, this.kindPanel);
       return this.options.form.text("pRefused", { why });
@@ -358,8 +358,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   private results(): unknown {
     const { report, kindPanel, lang } = this;
     if (report?.error) {
-      const { code, message } = report.error;
-      const text = wordedReason(`${code}: ${message}`, lang, kindPanel);
+      const text = wordedReason(report.error, lang, kindPanel);
       return html`<div class="bad">${text}</div>`;
     }
     if (!report?.state) return nothing;

@@ -2,7 +2,11 @@ import type { DesignChallenge, DesignGoal } from "../../../core/src/lesson/desig
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
-import { type DesignRunResult, goalHolds } from "../../../core/src/run/designRuns.ts";
+import {
+  type DesignRunResult,
+  goalHolds,
+  type RunRefusal,
+} from "../../../core/src/run/designRuns.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
@@ -20,7 +24,7 @@ export interface CheckWords {
   valueLabel(key: string): string;
   /** Words for a value that isn't a quantity, such as a time that never came; null for a quantity. */
   valueMeaning(key: string, value: number): string | null;
-  engineText(code: string, message: string): string;
+  engineText(refusal: RunRefusal): string;
 }
 
 const operators = { eq: "=", ne: "≠", lt: "<", le: "≤", gt: ">", ge: "≥" } as const;
@@ -82,7 +86,7 @@ export class DesignChallenges {
     // a solved challenge stays solved, so nothing is missing from it
     if (!check || (this.isSolved(id) && !this.meets(id))) return null;
     const { lang } = words;
-    if (check.error) return words.engineText(check.error.code, check.error.message);
+    if (check.error) return words.engineText(check.error);
     if (check.failed.length === 0) return labText(lang, "de_passed");
     const goals = check.failed.map(({ key, op, value }) => {
       const label = words.valueLabel(key);

@@ -38,7 +38,8 @@ export class DesignAnalysis {
       }
     } catch (refusal) {
       if (!(refusal instanceof VornError)) throw refusal;
-      const error = { code: refusal.code, message: plainMessage(refusal) };
+      const { code, why } = refusal;
+      const error = { code, message: plainMessage(refusal), why };
       this.result = { values: null, state: null, error, ticks: 0 };
     }
     return true;

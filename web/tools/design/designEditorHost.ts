@@ -2,7 +2,7 @@ import { html, nothing, render } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { DesignEditorTask } from "../../../core/src/lesson/designEditor.ts";
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
-import { initialDesign, withDesign } from "../../../core/src/run/designRuns.ts";
+import { initialDesign, type RunRefusal, withDesign } from "../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { joinNames } from "../../i18n/languageTags.ts";
@@ -184,7 +184,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   get openReason(): string | null {
     if (!this.hasResults) return null;
     const error = this.analysisNow?.result?.error;
-    if (error) return this.engineText(error.code, error.message);
+    if (error) return this.engineText(error);
     return this.tasks.openReason(this.checkWords);
   }
 
@@ -223,16 +223,14 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       valueMeaning: (key, value) =>
         panel.valueMeaning?.(key, value) ??
         specialValueText(designValueKind(key), value, specialValueWords(lang)),
-      engineText: (code, message) => this.engineText(code, message),
+      engineText: error => this.engineText(error),
     };
   }
 
-  private engineText(code: string, message: string): string {
-    const { lang } = this;
-    return (
-      this.panel.engineError?.(code, message, lang) ??
-      labText(lang, "de_engine", { detail: errorText(lang, code) })
-    );
+  private engineText(error: RunRefusal): string {
+    const { lang, panel } = this;
+    const detail = () => (error.why ? panel.refusalText(error) : errorText(lang, error.code));
+    return panel.engineError(error) ?? labText(lang, "de_engine", { detail: detail() });
   }
 
   // On the page
@@ -362,7 +360,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private results() {
     const error = this.analysisNow?.result?.error;
     if (error) {
-      return html`<p id=${this.places.id("deError")} class="errbox">${this.engineText(error.code, error.message)}</p>`;
+      return html`<p id=${this.places.id("deError")} class="errbox">${this.engineText(error)}</p>`;
     }
     if (!this.panel.resultsAtOnce && !this.shownReport().state) return nothing;
     const stale = this.checkedText === null && this.outcomes > 0;
@@ -550,13 +548,13 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     if (this.runSession) this.line.say(this.progress);
   }
 
-  refused(code: string, message: string): void {
+  refused(refusal: RunRefusal): void {
     this.forgetRun();
     this.outcomes++;
     (this.analysisNow ?? this.newAnalysis()).finish();
     this.checkedText = designText(this.model.design);
     this.showReport();
-    this.line.say(this.engineText(code, message), "refusal");
+    this.line.say(this.engineText(refusal), "refusal");
     this.drawSoon();
   }
 
@@ -581,7 +579,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       this.finished = session;
       const solvedNow = this.judge();
       const error = this.analysisNow?.result?.error;
-      if (error) this.line.say(this.engineText(error.code, error.message), "refusal");
+      if (error) this.line.say(this.engineText(error), "refusal");
       else if (!solvedNow) this.line.say(this.words("done"));
     }
     const moment = `${tick}/${state}/${this.runDriver?.playing}`;
@@ -619,7 +617,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       canUndo: model.canUndo,
       canRedo: model.canRedo,
       dragging: model.dragging,
-      refusal: model.refusal,
+      refusal: model.refusal?.message ?? null,
       challenges: { ...this.tasks.solved },
       checked: this.hasResults,
       view: this.view,

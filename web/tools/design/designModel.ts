@@ -1,6 +1,7 @@
 import { designProblems } from "../../../core/src/designs/check.ts";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import { EditableDesign } from "../editing/editableDesign.ts";
 
 /** The part of the editor options that all kinds share. */
@@ -54,7 +55,7 @@ export class DesignModel<
     return this.start.kind;
   }
 
-  protected override problem(design: Design): string | null {
+  protected override problem(design: Design): Refusal | null {
     return designProblems(this.start, design, this.options, this.author)[0] ?? null;
   }
 

@@ -1,4 +1,5 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { DesignEdits, EditorOptions } from "./designModel.ts";
 
 export interface Selection {
@@ -97,21 +98,16 @@ export abstract class KindEditModel<
     }
   }
 
-  /**
-   * Refuses an operation before any edit. The sentence must be one that the kind's panel can
-   * translate.
-   */
-  protected refuse(why: string): false {
-    this.model.refusal = why;
+  /** Refuses an operation before any edit. */
+  protected refuse(refusal: Refusal): false {
+    this.model.refusal = refusal;
     return false;
   }
 
-  /**
-   * Refuses an addition to a full list with the sentence for a task's limit, which panels can
-   * translate.
-   */
+  /** Refuses an addition to a list that has as many things as the engine takes. */
   protected hasRoom(name: string, list: readonly unknown[], most: number): boolean {
-    return list.length < most || this.refuse(`more ${name} than the task allows`);
+    const refused = { message: `more than ${most} ${name}`, why: { reason: "tooMany", most } };
+    return list.length < most || this.refuse(refused);
   }
 
   /** False for kinds in which nothing can be deleted. */

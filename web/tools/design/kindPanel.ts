@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
@@ -19,7 +20,7 @@ import {
   type ShownReport,
   type TextVars,
 } from "./panel.ts";
-import { type RefusalWords, wordRefusal } from "./words.ts";
+import { generalReasons, type ReasonWords, type ReasonWriter } from "./reasons.ts";
 
 /**
  * The host, as a panel sees it. A panel inside another one, as the robot's program, gets no more.
@@ -57,8 +58,10 @@ export abstract class KindPanel<
   /** The report that is shown. */
   protected report: ShownReport<Report> = noReport;
   abstract readonly textPrefix: string;
-  /** Texts for the refusals of the kind's rules. The first match counts. */
-  protected readonly refusals: readonly RefusalWords[] = [];
+  /** The texts for what the kind's rules refuse. */
+  protected abstract readonly reasons: ReasonWriter;
+  /** Whole sentences for what stops a run of the kind. */
+  protected readonly stops?: ReasonWriter;
   private idPrefix = "";
 
   constructor(ui: KindPanelHost<Design, Options>, ed: Ed) {
@@ -96,13 +99,27 @@ export abstract class KindPanel<
     model.clearRefusal();
     const result = edit();
     if (model.refusal !== null) {
-      this.ui.say("de_refused", { why: this.refusalText(model.refusal, this.lang) }, true);
+      this.ui.say("de_refused", { why: this.refusalText(model.refusal) }, true);
     }
     return result;
   }
 
-  refusalText(message: string, lang: string): string {
-    return wordRefusal(message, lang, this.refusals, (kind, id) => this.nameOf(kind, id));
+  private get reasonWords(): ReasonWords {
+    return { lang: this.lang, name: (kind, id) => this.nameOf(kind, id) };
+  }
+
+  refusalText(refusal: Refusal): string {
+    const general = generalReasons(refusal, this.reasonWords);
+    return this.ownReason(refusal) ?? general ?? this.text("ref_value");
+  }
+
+  /** The same where the reason is the kind's own, else null. */
+  ownReason(refusal: Refusal): string | null {
+    return this.reasons(refusal, this.reasonWords);
+  }
+
+  engineError(refusal: Refusal): string | null {
+    return this.stops?.(refusal, this.reasonWords) ?? null;
   }
 
   /** The id on the page of one of the panel's controls; panels side by side share none. */

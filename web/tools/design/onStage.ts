@@ -1,6 +1,7 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { RunChart } from "../charts/runChart.ts";
 import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
@@ -23,14 +24,8 @@ export interface DesignKindOnStage {
   drawingFirst?(design: DesignDocument): boolean;
   /** Whether the picture shows the state during a run, or only the final one. */
   shows?: "state" | "outcome";
-  /** Words an engine's refusal for the learner; returns null when the kind has no words for it. */
-  refusal?(
-    pack: LessonPack,
-    design: DesignDocument,
-    code: string,
-    message: string,
-    lang: string,
-  ): string | null;
+  /** Why a run was stopped, as a sentence for the learner; null for what isn't about the kind's runs. */
+  refusal?(pack: LessonPack, design: DesignDocument, refusal: Refusal, lang: string): string | null;
   /** The colours by visual that the state of a run gives to the picture. */
   colours?(design: DesignDocument, state: DesignReport): Readonly<Record<string, Rgb>>;
   /** The legend for the colours of a run; its state then has a `scale`. */

@@ -2,6 +2,7 @@ import type { TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { DesignReport, DesignValueMap } from "../../../core/src/protocol/messages.ts";
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { RunRefusal } from "../../../core/src/run/designRuns.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
@@ -114,10 +115,10 @@ export interface DesignKindPanel {
   valueLabel(key: string, lang: string): string;
   /** Words for a value that isn't a quantity, such as a time that never came; null for a quantity. */
   valueMeaning?(key: string, value: number): string | null;
-  /** An engine's refusal in the learner's words; null when the kind has none for it. */
-  engineError?(code: string, message: string, lang: string): string | null;
-  /** A refused edit in the learner's words. */
-  refusalText(message: string, lang: string): string;
+  /** Why a run was stopped, as a sentence for the learner; null for what isn't about the kind's runs. */
+  engineError(refusal: Refusal): string | null;
+  /** Why an edit or a design is refused, for the middle of a sentence. */
+  refusalText(refusal: Refusal): string;
   scene(design: DesignDocument, low: boolean): DesignScene;
   /** The poses of the scene's bodies without a run. */
   poses?(design: DesignDocument): BodyPose[];

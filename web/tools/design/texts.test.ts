@@ -1,56 +1,27 @@
-import { describe, expect, it } from "vitest";
-import {
-  outOfRangeError,
-  requireRunLength,
-} from "../../../core/src/engines/automation/refusals.ts";
-import { instabilityError } from "../../../core/src/engines/structures/instability.ts";
+import { expect, it } from "vitest";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import { overheatingError } from "../../../core/src/engines/thermal/overheating.ts";
-import type { EngineError } from "../../../core/src/protocol/engine.ts";
 import { samplePack } from "../../../core/src/testing/loadedPack.ts";
-import { programEngineError } from "./program/texts.ts";
+import { programReasons, programStops } from "./program/texts.ts";
+import { generalReasons } from "./reasons.ts";
 import { scaleTicks } from "./scaleLegend.ts";
-import { structureEngineError } from "./structure/texts.ts";
+import { structureStops } from "./structure/texts.ts";
 import { TemperatureTrace, thermalChartBodies } from "./thermal/chart.ts";
-import { thermalEngineError, thermalObjectNamer } from "./thermal/texts.ts";
+import { thermalObjectNamer, thermalStops } from "./thermal/texts.ts";
 
-function thrownBy(action: () => void): EngineError {
-  try {
-    action();
-  } catch (error) {
-    return error as EngineError;
-  }
-  throw new Error("nothing was thrown");
-}
+const words = { lang: "en", name: (_kind: string, id: string) => `<${id}>` };
+const range = { reason: "leavesRange", signal: "n", value: 11, lowest: 0, highest: 10 };
 
-describe("an engine's refusal in the learner's words", () => {
-  const tooLong = thrownBy(() => requireRunLength(20000, 0.02, "robot"));
-  const range = { what: "variable", id: "n", value: "11", range: "0..10" } as const;
-  it.each([
-    [
-      structureEngineError,
-      instabilityError({ node: "c", moves: "x" }, 2),
-      /node <c> can move sideways/,
-    ],
-    [structureEngineError, instabilityError({ node: "c" }, 2), /Node <c> is not joined/],
-    [thermalEngineError, overheatingError("pot", -274.2, 0), /<pot> would reach -274 °C/],
-    [
-      programEngineError,
-      outOfRangeError(range, "x"),
-      /<n> would become 11, but it can only be 0\.\.10\./,
-    ],
-    [programEngineError, tooLong, /a run is at most 300 s/],
-  ] as const)("%o tells of it", (words, { code, message }, expected) => {
-    // the run's client writes the code in its own way and appends the place
-    for (const [told, text] of [
-      [code, message],
-      [`ENGINE_${code.toUpperCase()}`, `${message} [design/x/0]`],
-    ] as const) {
-      expect(words(told, text, "en", id => `<${id}>`)).toMatch(expected);
-    }
-    expect(words(code, "something else", "en", id => id)).toBeNull();
-    expect(words("invalid_argument", message, "en", id => id)).toBeNull();
-  });
+it.each([
+  [structureStops, { reason: "canMove", node: "c", dir: "x" }, /node <c> can move sideways/],
+  [structureStops, { reason: "loose", node: "c" }, /Node <c> is not joined/],
+  [thermalStops, overheatingError("pot", -274.2, 0).why!, /<pot> would reach -274 °C/],
+  [programStops, range, /<n> would become 11, but it can only be 0\.\.10\./],
+  [programReasons, { reason: "wholeRange", lowest: 0, highest: 5 }, /whole number, 0\.\.5/],
+  [generalReasons, { reason: "between", lowest: 1, highest: 3 }, /between 1 and 3/],
+])("%o says why with names and numbers", (reasons, why, expected) => {
+  expect(reasons({ why }, words)).toMatch(expected);
+  expect(reasons({ why: { reason: "constructor" } }, words)).toBeNull();
 });
 
 const design: ThermalDesign = {

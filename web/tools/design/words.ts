@@ -3,45 +3,6 @@ import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { tableText } from "../../i18n/localeTables.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 
-/**
- * A sentence of a kind's rules and the text that says it to the learner. Each group of the pattern
- * fills the placeholder of the same name; it holds an id, and `names` tells what it is the id of.
- */
-export interface RefusalWords {
-  pattern: RegExp;
-  key: string;
-  /** The kind of thing that each placeholder names. Other groups are filled in unchanged. */
-  names?: Readonly<Record<string, string>>;
-}
-
-/** Refusals that all kinds share. */
-const commonRefusals: readonly RefusalWords[] = [
-  {
-    pattern:
-      /is not part of this task|cannot be changed in (the editor|this task)|task does not offer|not one the task offers|is not allowed$/,
-    key: "de_notOffered",
-  },
-];
-
-/** Translates a refusal for the learner. A sentence without a match is returned unchanged. */
-export function wordRefusal(
-  message: string,
-  lang: string,
-  table: readonly RefusalWords[],
-  nameOf: (kind: string, id: string) => string,
-): string {
-  for (const { pattern, key, names = {} } of [...table, ...commonRefusals]) {
-    const found = pattern.exec(message);
-    if (!found) continue;
-    const vars = Object.entries(found.groups ?? {}).map(([place, id]) => {
-      const kind = Object.hasOwn(names, place) ? names[place] : undefined;
-      return [place, kind === undefined ? id : nameOf(kind, id)];
-    });
-    return labText(lang, key, Object.fromEntries(vars));
-  }
-  return message;
-}
-
 /** The text for a value of one thing. Its placeholder `param` gets the thing's name. */
 export interface ObjectValueWords {
   key: string;

@@ -13,7 +13,7 @@ class BoardModel extends EditableDesign<Board> {
     super({ size: { width: 5 }, parts }, false);
   }
 
-  protected override problem(): string | null {
+  protected override problem(): null {
     return null;
   }
 }

@@ -1,3 +1,5 @@
+import type { Refusal } from "../../../core/src/protocol/refusal.ts";
+
 /** Called after every change; `designChanged` is false when only the selection or the tool did. */
 export type EditListener = (designChanged: boolean) => void;
 
@@ -19,7 +21,7 @@ const historyLimit = 100;
  */
 export abstract class EditableDesign<Design extends object> {
   /** Why the last edit was refused. Only a kept edit or `clearRefusal` takes it back. */
-  refusal: string | null = null;
+  refusal: Refusal | null = null;
   /** The lesson's example that the design still is, apart from how it is laid out. */
   fromExample: string | null = null;
   private current: Design;
@@ -48,7 +50,7 @@ export abstract class EditableDesign<Design extends object> {
   }
 
   /** The first reason why the lesson doesn't allow the design, or null. */
-  protected abstract problem(design: Design): string | null;
+  protected abstract problem(design: Design): Refusal | null;
 
   /** Drops a selection that the current design no longer has. */
   protected repairSelection(): void {}

@@ -3,6 +3,7 @@ import type { LogicComponent, LogicDocument } from "../../../core/src/documents/
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { DesignReport } from "../../../core/src/protocol/messages.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import type { RunRefusal } from "../../../core/src/run/designRuns.ts";
 import type { LogicSignals } from "../../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../../core/src/run/session.ts";
 import type { Telling } from "../../page/pageStatus.ts";
@@ -109,7 +110,7 @@ export interface LessonEditor {
   /** A fresh run of the design, or nothing when it cannot run and the editor has said why. */
   prepare(): RunHandle | undefined;
   /** Shows why the engine refused to start the design. */
-  refused(code: string, message: string): void;
+  refused(refusal: RunRefusal): void;
   /** The learner has paused the run or lets it go on. */
   pauseChanged?(): void;
   afterFrame(session: RunSession): void;

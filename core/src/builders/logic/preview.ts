@@ -1,5 +1,4 @@
 import type { LogicDocument } from "../../documents/logic.ts";
-import { readLoop } from "../../engines/digital-logic/gateOrder.ts";
 import type { LogicBuilderTask, LogicDesign } from "../../lesson/builderTasks.ts";
 import { finish } from "../../protocol/steps.ts";
 import type { LogicSignals } from "../../run/logicSignals.ts";
@@ -56,7 +55,8 @@ function loadOnce(context: BuilderRunContext, logic: LogicDocument<number>): Log
   });
   const answer = finish(steps);
   if (answer.ok) return { ok: true, state: answer.result };
-  return { ...answer, loop: readLoop(answer.message) };
+  const gates = answer.why?.gates;
+  return { ...answer, loop: Array.isArray(gates) ? gates : [] };
 }
 
 function withRefusal(

@@ -1,4 +1,3 @@
-import { refusedAngle } from "../../engines/kinematics/refusals.ts";
 import type { MechanismBuilderTask, MechanismDesign } from "../../lesson/builderTasks.ts";
 import { finish, type Steps } from "../../protocol/steps.ts";
 import type { BuilderIssue, BuilderRunContext } from "../common.ts";
@@ -77,7 +76,7 @@ function turnIssue(
   compiled: MechanismCompileResult,
   { range, blocked }: MechanismMotion,
 ): BuilderIssue {
-  const { code = "", message = "" } = blocked ?? {};
+  const { code = "", message = "", why } = blocked ?? {};
   const issue = {
     severity: design.driver?.speedDegPerSecond === 0 ? ("info" as const) : ("error" as const),
     ...concerned(design, compiled),
@@ -88,10 +87,9 @@ function turnIssue(
     const stuck = code === "singular_configuration";
     return { ...issue, code: stuck ? "dead_centre_turn" : "no_full_turn", data: { lo, hi } };
   }
-  const angle = refusedAngle(message);
   return {
     ...issue,
     code: "no_full_turn_engine",
-    ...(angle === undefined ? {} : { data: { angle } }),
+    ...(typeof why?.angle === "number" ? { data: { angle: why.angle } } : {}),
   };
 }

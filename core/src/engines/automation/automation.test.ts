@@ -1,11 +1,11 @@
 import { describe, expect, test } from "vitest";
 import type { EngineSnapshot } from "../../protocol/messages.ts";
-import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
+import { DesignRun, reasonOf, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramCondition, ProgramDesign, ProgramState } from "./document.ts";
 import { type ProgramEditorOptions, programOperations } from "./editing.ts";
 import { AutomationEngine } from "./engine.ts";
 import type { ProgramReport } from "./machine.ts";
-import { isRunTooLong, readOutOfRange, readProgramRefusal } from "./refusals.ts";
+import type { ProgramRefusal } from "./refusals.ts";
 import { programRules } from "./rules.ts";
 
 const state = (id: string, entry?: ProgramState["entry"]): ProgramState => ({
@@ -161,18 +161,13 @@ describe("a running program", () => {
     const over = run({
       transitions: [{ ...go("up", "off", "off", { after: 0 }), do: [{ inc: "count" }] }],
     });
-    let message = "";
-    try {
-      over.step(3);
-    } catch (thrown) {
-      message = (thrown as Error).message;
-    }
-    expect(message).toBe(
-      "variable 'count' would become 4; it takes 0..3 [design/transitions/0/do/0]",
+    const leaves = { reason: "leavesRange", signal: "count", value: 4, lowest: 0, highest: 3 };
+    expect(() => over.step(3)).toThrow(
+      expect.objectContaining({
+        message: "variable 'count' would become 4; it takes 0..3 [design/transitions/0/do/0]",
+        why: leaves,
+      }),
     );
-    const range = { what: "variable", id: "count", value: "4", range: "0..3" };
-    expect(readOutOfRange(message)).toEqual(range);
-    expect(readOutOfRange(message.split(" [")[0]!)).toEqual(range);
 
     const broken = { cmp: "gt" as const, a: { input: "level" }, b: 100 };
     const many: ProgramCondition = {
@@ -190,13 +185,7 @@ describe("a running program", () => {
     ).toThrow("output 'lamp' would become 0.5; it takes 0 or 1 [design/states/0/entry/0]");
 
     const long = run({}).step(14500);
-    let refusal = "";
-    try {
-      long.step(501);
-    } catch (thrown) {
-      refusal = (thrown as Error).message;
-    }
-    expect(isRunTooLong(refusal)).toBe(true);
+    expect(reasonOf(() => long.step(501))).toEqual({ reason: "runTooLong", seconds: 300 });
     expect(long.step(500).values.ticks).toBe(15000);
   });
 
@@ -371,7 +360,7 @@ describe("program rules", () => {
       lockedTransitions: ["t"],
     };
     const twice = { any: [{ rose: "door" }, { rose: "door" }] };
-    type Reason = NonNullable<ReturnType<typeof readProgramRefusal>>["reason"] | undefined;
+    type Reason = NonNullable<ProgramRefusal["why"]>["reason"];
     const cases: [Partial<ProgramDesign>, ProgramEditorOptions, [string, Reason][]][] = [
       [{}, none, []],
       [
@@ -382,7 +371,7 @@ describe("program rules", () => {
       [
         { transitions: [{ ...t, when: twice }] },
         { ...all, blocks: ["input", "any"] },
-        [["transition 't': the block 'rose' is not offered in this task", "block"]],
+        [["transition 't': the block 'rose' is not offered in this task", "blockNotOffered"]],
       ],
       [
         {
@@ -394,10 +383,10 @@ describe("program rules", () => {
         },
         none,
         [
-          ["the actions of state 'off' cannot be changed", "locked"],
-          ["state 'on' cannot be moved", undefined],
-          ["state 'on' cannot be renamed", undefined],
-          ["the initial state cannot be changed in this task", undefined],
+          ["the actions of state 'off' cannot be changed", "fixedPart"],
+          ["state 'on' cannot be moved", "notOffered"],
+          ["state 'on' cannot be renamed", "notOffered"],
+          ["the initial state cannot be changed in this task", "notOffered"],
         ],
       ],
       [
@@ -410,17 +399,17 @@ describe("program rules", () => {
         },
         all,
         [
-          ["state 'on': output 'speed' is not offered in this task", "signal"],
-          ["state 'on': variable 'count' is not offered in this task", "signal"],
-          ["new state 'new' has a label, not a name from the lesson", undefined],
+          ["state 'on': output 'speed' is not offered in this task", "fixedSignal"],
+          ["state 'on': variable 'count' is not offered in this task", "fixedSignal"],
+          ["new state 'new' has a label, not a name from the lesson", "notOffered"],
         ],
       ],
       [
         { states: [off], transitions: [] },
         fixed,
         [
-          ["state 'on' cannot be removed", "kept"],
-          ["transition 't' cannot be removed", "kept"],
+          ["state 'on' cannot be removed", "keptPart"],
+          ["transition 't' cannot be removed", "keptPart"],
         ],
       ],
       [
@@ -429,9 +418,9 @@ describe("program rules", () => {
         },
         fixed,
         [
-          ["transition 't' keeps its states", undefined],
-          ["the condition of transition 't' cannot be changed", "locked"],
-          ["the actions of transition 't' cannot be changed", "locked"],
+          ["transition 't' keeps its states", "notOffered"],
+          ["the condition of transition 't' cannot be changed", "fixedPart"],
+          ["the actions of transition 't' cannot be changed", "fixedPart"],
         ],
       ],
       [
@@ -442,27 +431,27 @@ describe("program rules", () => {
         },
         { ...all, operations: ["add_state"] },
         [
-          ["'outputs' cannot be changed in the editor", undefined],
-          ["more states than the task allows", "many"],
-          ["adding transitions is not part of this task", undefined],
-          ["new transition 'u' cannot have actions in this task", undefined],
-          ["more transitions than the task allows", "many"],
+          ["'outputs' cannot be changed in the editor", "notOffered"],
+          ["more states than the task allows", "taskFull"],
+          ["adding transitions is not part of this task", "notOffered"],
+          ["new transition 'u' cannot have actions in this task", "notOffered"],
+          ["more transitions than the task allows", "taskFull"],
         ],
       ],
     ];
     for (const [change, task, expected] of cases) {
       const problems = programRules.editProblems(lesson, { ...lesson, ...change }, task);
-      expect(problems.map(text => [text, readProgramRefusal(text)?.reason])).toEqual(expected);
+      expect(problems.map(({ message, why }) => [message, why?.reason])).toEqual(expected);
     }
 
     const validity: [object, object][] = [
-      [{ initial: "gone" }, { reason: "initial" }],
-      [entry({ set: "lamp", to: 2 }), { reason: "range", range: "0 or 1" }],
-      [entry({ set: "speed", to: 2 }), { reason: "range", range: "5..9" }],
-      [entry({ let: "count", to: 7 }), { reason: "range", range: "0..3" }],
+      [{ initial: "gone" }, { reason: "initialState" }],
+      [entry({ set: "lamp", to: 2 }), { reason: "wholeRange", lowest: 0, highest: 1 }],
+      [entry({ set: "speed", to: 2 }), { reason: "signalRange", lowest: 5, highest: 9 }],
+      [entry({ let: "count", to: 7 }), { reason: "wholeRange", lowest: 0, highest: 3 }],
     ];
     for (const [parts, reason] of validity) {
-      expect(readProgramRefusal(refusal(parts))).toEqual(reason);
+      expect(reasonOf(() => programRules.validate({ ...program({}), ...parts }))).toEqual(reason);
     }
   });
 });

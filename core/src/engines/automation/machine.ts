@@ -7,7 +7,7 @@ import {
   type ProgramOperand,
   programLimits,
 } from "./document.ts";
-import { outOfRangeError } from "./refusals.ts";
+import type { ProgramStop } from "./refusals.ts";
 import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
 
 /** Values for inputs by id. */
@@ -272,8 +272,10 @@ export class ProgramMachine {
       const signal = this.signals[slot]!;
       if (!signalTakes(signal, value)) {
         const what = signal.kind === "output" ? "output" : "variable";
-        const refused = { what, id, value: `${value}`, range: signalRange(signal) } as const;
-        throw outOfRangeError(refused, `${path}/${i}`);
+        const { min: lowest, max: highest } = signal;
+        const why: ProgramStop = { reason: "leavesRange", signal: id, value, lowest, highest };
+        const message = `${what} '${id}' would become ${value}; it takes ${signalRange(signal)}`;
+        throw new EngineError("value_out_of_range", message, `${path}/${i}`, why);
       }
       this.assign(slot, value);
     });
@@ -364,7 +366,8 @@ export class ProgramMachine {
   private count(): void {
     if (++this.operations <= programLimits.operationsPerTick) return;
     const message = `more than ${programLimits.operationsPerTick} operations in one tick`;
-    throw new EngineError("operation_limit", message);
+    const why: ProgramStop = { reason: "operationLimit" };
+    throw new EngineError("operation_limit", message, "", why);
   }
 
   report(now = this.now): ProgramReport {

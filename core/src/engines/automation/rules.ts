@@ -1,3 +1,4 @@
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
@@ -11,7 +12,7 @@ import {
   programLimits,
 } from "./document.ts";
 import { type ProgramEditorOptions, type ProgramOperation, programEditing } from "./editing.ts";
-import { keptPart, lockedPart, notOffered, tooMany } from "./refusals.ts";
+import type { ProgramRefusal } from "./refusals.ts";
 import { validateProgramDesign } from "./validate.ts";
 
 const fieldUnits = unitTable({ t: "s", after: "s", x: "1", y: "1" });
@@ -72,11 +73,11 @@ export function programEditProblems(
   lesson: ProgramDesign,
   edited: ProgramDesign,
   task: ProgramEditorOptions,
-): string[] {
+): ProgramRefusal[] {
   const offer = new ProgramOffer(lesson, task);
   const states = stateProblems(lesson, edited, task, offer);
   const transitions = transitionProblems(lesson, edited, task, offer);
-  const problems = [
+  const problems: ProgramRefusal[] = [
     ...frozenMemberProblems(lesson, edited, [
       "kind",
       "schemaVersion",
@@ -90,7 +91,7 @@ export function programEditProblems(
     ...transitions,
   ];
   if (edited.initial !== lesson.initial && !offer.allows("initial")) {
-    problems.push("the initial state cannot be changed in this task");
+    problems.push(notOffered("the initial state cannot be changed in this task"));
   }
   return problems;
 }
@@ -114,22 +115,29 @@ class ProgramOffer {
     return this.operations.has(operation);
   }
 
-  actionProblems(where: string, actions: readonly ProgramAction[] = []): string[] {
+  actionProblems(where: string, actions: readonly ProgramAction[] = []): ProgramRefusal[] {
     return actions.flatMap(action => {
       if ("set" in action) {
         const { set } = action;
-        return this.outputs.has(set) ? [] : [`${where}: ${notOffered("output", set)}`];
+        return this.outputs.has(set) ? [] : [notOfferedSignal(where, "output", set)];
       }
       const id = "inc" in action ? action.inc : "dec" in action ? action.dec : action.let;
-      return this.variables.has(id) ? [] : [`${where}: ${notOffered("variable", id)}`];
+      return this.variables.has(id) ? [] : [notOfferedSignal(where, "variable", id)];
     });
   }
 
-  conditionProblems(where: string, condition: ProgramCondition): string[] {
+  conditionProblems(where: string, condition: ProgramCondition): ProgramRefusal[] {
     return [...conditionBlocks(condition)]
       .filter(kind => !this.blocks.has(kind))
-      .map(kind => `${where}: ${notOffered("the block", kind)}`);
+      .map(kind =>
+        refusal(`${where}: the block '${kind}' is not offered in this task`, "blockNotOffered"),
+      );
   }
+}
+
+function notOfferedSignal(where: string, what: "output" | "variable", signal: string) {
+  const message = `${where}: ${what} '${signal}' is not offered in this task`;
+  return refusal(message, { reason: "fixedSignal", signal });
 }
 
 function stateProblems(
@@ -137,44 +145,47 @@ function stateProblems(
   edited: ProgramDesign,
   task: ProgramEditorOptions,
   offer: ProgramOffer,
-): string[] {
-  const problems: string[] = [];
+): ProgramRefusal[] {
+  const problems: ProgramRefusal[] = [];
   const [originals, kept] = [byId(lesson.states), byId(edited.states)];
   for (const original of lesson.states) {
     const { id } = original;
     const state = kept.get(id);
     const fixed = task.fixedStates?.includes(id) ?? false;
     if (!state) {
-      if (fixed || !offer.allows("delete")) problems.push(keptPart("state", id));
+      if (fixed || !offer.allows("delete"))
+        problems.push(refusal(`state '${id}' cannot be removed`, "keptPart"));
       continue;
     }
     if ((state.x !== original.x || state.y !== original.y) && !offer.allows("move_state")) {
-      problems.push(`state '${id}' cannot be moved`);
+      problems.push(notOffered(`state '${id}' cannot be moved`));
     }
     if (!sameValue(state.label, original.label) && (fixed || !offer.allows("rename"))) {
-      problems.push(`state '${id}' cannot be renamed`);
+      problems.push(notOffered(`state '${id}' cannot be renamed`));
     }
     if (!sameValue(state.nameKey, original.nameKey)) {
-      problems.push(`state '${id}' keeps its name`);
+      problems.push(notOffered(`state '${id}' keeps its name`));
     }
     if (!sameValue(state.entry, original.entry)) {
-      if (fixed || !offer.allows("actions")) problems.push(lockedPart("actions", "state", id));
+      if (fixed || !offer.allows("actions"))
+        problems.push(refusal(`the actions of state '${id}' cannot be changed`, "fixedPart"));
       else problems.push(...offer.actionProblems(`state '${id}'`, state.entry));
     }
   }
   for (const { id, nameKey, entry = [] } of edited.states) {
     if (originals.has(id)) continue;
-    if (!offer.allows("add_state")) problems.push("adding states is not part of this task");
+    if (!offer.allows("add_state"))
+      problems.push(notOffered("adding states is not part of this task"));
     if (nameKey !== undefined) {
-      problems.push(`new state '${id}' has a label, not a name from the lesson`);
+      problems.push(notOffered(`new state '${id}' has a label, not a name from the lesson`));
     }
     if (entry.length > 0 && !offer.allows("actions")) {
-      problems.push(`new state '${id}' cannot have actions in this task`);
+      problems.push(notOffered(`new state '${id}' cannot have actions in this task`));
     }
     problems.push(...offer.actionProblems(`state '${id}'`, entry));
   }
   if (edited.states.length > (task.maxStates ?? programLimits.states)) {
-    problems.push(tooMany("states"));
+    problems.push(refusal("more states than the task allows", "taskFull"));
   }
   return problems;
 }
@@ -184,8 +195,8 @@ function transitionProblems(
   edited: ProgramDesign,
   task: ProgramEditorOptions,
   offer: ProgramOffer,
-): string[] {
-  const problems: string[] = [];
+): ProgramRefusal[] {
+  const problems: ProgramRefusal[] = [];
   const [originals, kept] = [byId(lesson.transitions), byId(edited.transitions)];
   for (const original of lesson.transitions) {
     const { id } = original;
@@ -193,20 +204,23 @@ function transitionProblems(
     const transition = kept.get(id);
     const locked = task.lockedTransitions?.includes(id) ?? false;
     if (!transition) {
-      if (locked || !offer.allows("delete")) problems.push(keptPart("transition", id));
+      if (locked || !offer.allows("delete"))
+        problems.push(refusal(`transition '${id}' cannot be removed`, "keptPart"));
       continue;
     }
     if (transition.from !== original.from || transition.to !== original.to) {
-      problems.push(`${where} keeps its states`);
+      problems.push(notOffered(`${where} keeps its states`));
     }
     if (!sameValue(transition.when, original.when)) {
       if (locked || !offer.allows("condition")) {
-        problems.push(lockedPart("condition", "transition", id));
+        problems.push(
+          refusal(`the condition of transition '${id}' cannot be changed`, "fixedPart"),
+        );
       } else problems.push(...offer.conditionProblems(where, transition.when));
     }
     if (!sameValue(transition.do, original.do)) {
       if (locked || !offer.allows("actions")) {
-        problems.push(lockedPart("actions", "transition", id));
+        problems.push(refusal(`the actions of transition '${id}' cannot be changed`, "fixedPart"));
       } else problems.push(...offer.actionProblems(where, transition.do));
     }
   }
@@ -214,16 +228,16 @@ function transitionProblems(
     if (originals.has(id)) continue;
     const where = `transition '${id}'`;
     if (!offer.allows("add_transition")) {
-      problems.push("adding transitions is not part of this task");
+      problems.push(notOffered("adding transitions is not part of this task"));
     }
     problems.push(...offer.conditionProblems(where, when));
     if (actions.length > 0 && !offer.allows("actions")) {
-      problems.push(`new ${where} cannot have actions in this task`);
+      problems.push(notOffered(`new ${where} cannot have actions in this task`));
     }
     problems.push(...offer.actionProblems(where, actions));
   }
   if (edited.transitions.length > (task.maxTransitions ?? programLimits.transitions)) {
-    problems.push(tooMany("transitions"));
+    problems.push(refusal("more transitions than the task allows", "taskFull"));
   }
   return problems;
 }

@@ -1,5 +1,4 @@
-import { inRange, requireLists, takeId, type ValueRange } from "../designChecks.ts";
-import { refuseDesign } from "../designEngine.ts";
+import { inRange, outside, requireLists, takeId, type ValueRange } from "../designChecks.ts";
 import {
   type ProgramAction,
   type ProgramCondition,
@@ -9,7 +8,7 @@ import {
   type ProgramOutput,
   programLimits,
 } from "./document.ts";
-import { missingInitialState, takesRange } from "./refusals.ts";
+import { refuseProgram } from "./refusals.ts";
 import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
 
 type Signals = ReadonlyMap<string, ProgramSignal>;
@@ -22,7 +21,7 @@ const comparisons: readonly unknown[] = ["lt", "le", "gt", "ge", "eq", "ne"];
 /** Throws an `EngineError` for the first fault in a program without parameter references. */
 export function validateProgramDesign(design: ProgramDesign): void {
   if (typeof design !== "object" || design?.kind !== "program") {
-    refuseDesign("the design is not a program", "kind");
+    refuseProgram("the design is not a program", "kind");
   }
   const { inputs = [], outputs, variables = [], states, transitions, monitors = [] } = design;
   requireLists({ inputs, outputs, variables, states, transitions, monitors }, programLimits);
@@ -37,15 +36,19 @@ export function validateProgramDesign(design: ProgramDesign): void {
     const { id, x, y, label, entry = [] } = state;
     stateIds.add(id);
     if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
-      refuseDesign("a state needs its place (x, y)", place);
+      refuseProgram("a state needs its place (x, y)", place, "outside");
     }
     if (label !== undefined && (typeof label !== "string" || !/^[^<>]{0,24}$/u.test(label))) {
-      refuseDesign("a label is plain text of at most 24 characters", `${place}/label`);
+      refuseProgram("a label is plain text of at most 24 characters", `${place}/label`);
     }
     checkActions(entry, signals, `${place}/entry`);
   });
-  if (states.length === 0) refuseDesign("a program needs at least one state", "states");
-  if (!stateIds.has(design.initial)) refuseDesign(missingInitialState(design.initial), "initial");
+  if (states.length === 0)
+    refuseProgram("a program needs at least one state", "states", "needsOne");
+  if (!stateIds.has(design.initial)) {
+    const refusal = `the initial state '${design.initial}' does not exist`;
+    refuseProgram(refusal, "initial", "initialState");
+  }
 
   const transitionIds = new Set<string>();
   transitions.forEach((transition, i) => {
@@ -53,9 +56,9 @@ export function validateProgramDesign(design: ProgramDesign): void {
     takeId(transitionIds, transition, "transition ids must be unique names", place);
     const { id, from, to, when, do: actions = [] } = transition;
     if (!stateIds.has(from) || !stateIds.has(to)) {
-      refuseDesign(`transition '${id}' must join existing states`, place);
+      refuseProgram(`transition '${id}' must join existing states`, place, "missing");
     }
-    checkCondition(when, signals, `${place}/when`);
+    checkCondition(when, signals, `${place}/when`, id);
     checkActions(actions, signals, `${place}/do`);
   });
 
@@ -63,7 +66,7 @@ export function validateProgramDesign(design: ProgramDesign): void {
   monitors.forEach((monitor, i) => {
     const place = `monitors/${i}`;
     takeId(monitorNames, monitor, "monitor ids must be unique names", place);
-    checkCondition(monitor.when, signals, `${place}/when`, false);
+    checkCondition(monitor.when, signals, `${place}/when`);
   });
   checkTest(design, signals);
 }
@@ -79,11 +82,15 @@ function checkSignals(
     const { type, min, max, initial } = signal;
     const numeric = type === "number";
     if (numeric && !(inRange(min, numberRange) && inRange(max, numberRange) && min < max)) {
-      refuseDesign(`a number ${noun} needs min < max`, place);
+      refuseProgram(`a number ${noun} needs min < max`, place, "minBelowMax");
     }
     const fits = numeric ? inRange(initial, [min!, max!]) : initial === 0 || initial === 1;
     if (initial !== undefined && !fits) {
-      refuseDesign("initial value out of range", `${place}/initial`);
+      refuseProgram(
+        "initial value out of range",
+        `${place}/initial`,
+        outside(numeric ? [min!, max!] : [0, 1]),
+      );
     }
   };
 
@@ -91,7 +98,7 @@ function checkSignals(
     const place = `inputs/${i}`;
     takeId(taken, input, idRefusal, place);
     if (!["bool", "event", "number"].includes(input.type)) {
-      refuseDesign("an input is bool, event or number", `${place}/type`);
+      refuseProgram("an input is bool, event or number", `${place}/type`);
     }
     checkBounds(input, "input", place);
   });
@@ -99,7 +106,7 @@ function checkSignals(
     const place = `outputs/${i}`;
     takeId(taken, output, idRefusal, place);
     if (!["bool", "number"].includes(output.type)) {
-      refuseDesign("an output is bool or number", `${place}/type`);
+      refuseProgram("an output is bool or number", `${place}/type`);
     }
     checkBounds(output, "output", place);
   });
@@ -111,38 +118,54 @@ function checkSignals(
       bound => Number.isInteger(bound) && inRange(bound, numberRange),
     );
     if (!whole || min >= max || initial < min || initial > max) {
-      refuseDesign("a variable needs integer min < max and an initial value between them", place);
+      refuseProgram(
+        "a variable needs integer min < max and an initial value between them",
+        place,
+        "minBelowMax",
+      );
     }
   });
 }
 
 function checkOperand(operand: ProgramOperand, signals: Signals, place: string): void {
   if (Number.isFinite(operand)) {
-    if (!inRange(operand, numberRange)) refuseDesign("a number is too large", place);
+    if (!inRange(operand, numberRange))
+      refuseProgram("a number is too large", place, outside(numberRange));
     return;
   }
   const members = Object.entries(operand ?? {});
   const [kind, id] = members[0] ?? [];
   if (members.length !== 1 || signals.get(id)?.kind !== kind) {
-    refuseDesign("a value is a number, {input}, {output} or {var} of an existing signal", place);
+    refuseProgram(
+      "a value is a number, {input}, {output} or {var} of an existing signal",
+      place,
+      "missing",
+    );
   }
 }
 
-/** Checks a condition at a place of the design; only transitions may wait with `after`. */
+/** Checks the condition of a transition or, without one, of a monitor, which can't wait with `after`. */
 function checkCondition(
   condition: ProgramCondition,
   signals: Signals,
   place: string,
-  allowAfter = true,
+  transition?: string,
 ): void {
+  const unfit =
+    transition === undefined ? "missing" : ({ reason: "inputType", transition } as const);
   let blocks = 0;
   const visit = (block: ProgramCondition, at: string, depth: number): void => {
     blocks++;
     requireAtMostBlocks(blocks, place);
     if (depth > programLimits.depth) {
-      refuseDesign(`conditions nest at most ${programLimits.depth} deep`, at, "limit_exceeded");
+      refuseProgram(
+        `conditions nest at most ${programLimits.depth} deep`,
+        at,
+        { reason: "tooMany", most: programLimits.depth },
+        "limit_exceeded",
+      );
     }
-    if (typeof block !== "object" || block === null) refuseDesign("unknown condition block", at);
+    if (typeof block !== "object" || block === null) refuseProgram("unknown condition block", at);
     const members = Object.keys(block).length;
     const inputType = (id: string) => {
       const signal = signals.get(id);
@@ -150,38 +173,42 @@ function checkCondition(
     };
 
     if ("cmp" in block && "a" in block && "b" in block && members === 3) {
-      if (!comparisons.includes(block.cmp)) refuseDesign("'cmp' is lt, le, gt, ge, eq or ne", at);
+      if (!comparisons.includes(block.cmp)) refuseProgram("'cmp' is lt, le, gt, ge, eq or ne", at);
       checkOperand(block.a, signals, `${at}/a`);
       checkOperand(block.b, signals, `${at}/b`);
     } else if (members !== 1) {
-      refuseDesign("unknown condition block", at);
+      refuseProgram("unknown condition block", at);
     } else if ("input" in block) {
       if (!["bool", "event"].includes(inputType(block.input) ?? "")) {
-        refuseDesign("'input' needs a bool or event input", at);
+        refuseProgram("'input' needs a bool or event input", at, unfit);
       }
     } else if ("rose" in block) {
-      if (inputType(block.rose) !== "bool") refuseDesign("'rose' needs a bool input", at);
+      if (inputType(block.rose) !== "bool") refuseProgram("'rose' needs a bool input", at, unfit);
     } else if ("fell" in block) {
-      if (inputType(block.fell) !== "bool") refuseDesign("'fell' needs a bool input", at);
+      if (inputType(block.fell) !== "bool") refuseProgram("'fell' needs a bool input", at, unfit);
     } else if ("after" in block) {
-      if (!allowAfter) {
-        refuseDesign("'after' belongs to transitions (it counts time in the state)", at);
+      if (transition === undefined) {
+        refuseProgram("'after' belongs to transitions (it counts time in the state)", at);
       }
       if (!inRange(block.after, timeRange)) {
-        refuseDesign(`'after' needs seconds between 0 and ${programLimits.duration}`, at);
+        refuseProgram(
+          `'after' needs seconds between 0 and ${programLimits.duration}`,
+          at,
+          outside(timeRange),
+        );
       }
     } else if ("not" in block) {
       visit(block.not, `${at}/not`, depth + 1);
     } else if ("all" in block || "any" in block) {
       const [name, list] = "all" in block ? (["all", block.all] as const) : ["any", block.any];
       if (!Array.isArray(list) || list.length < 1 || list.length > 8) {
-        refuseDesign(`'${name}' needs 1 to 8 conditions`, at);
+        refuseProgram(`'${name}' needs 1 to 8 conditions`, at, outside([1, 8]));
       }
       list.forEach((inner, i) => {
         visit(inner, `${at}/${name}/${i}`, depth + 1);
       });
     } else {
-      refuseDesign("unknown condition block", at);
+      refuseProgram("unknown condition block", at);
     }
   };
   visit(condition, place, 1);
@@ -190,14 +217,24 @@ function checkCondition(
 function requireAtMostBlocks(count: number, place: string): void {
   const { conditionNodes } = programLimits;
   if (count > conditionNodes) {
-    refuseDesign(`a condition has more than ${conditionNodes} blocks`, place, "limit_exceeded");
+    refuseProgram(
+      `a condition has more than ${conditionNodes} blocks`,
+      place,
+      { reason: "tooMany", most: conditionNodes },
+      "limit_exceeded",
+    );
   }
 }
 
 function checkActions(actions: ProgramAction[], signals: Signals, place: string): void {
   if (!Array.isArray(actions) || actions.length > programLimits.actions) {
     const code = Array.isArray(actions) ? "limit_exceeded" : "invalid_design";
-    refuseDesign(`at most ${programLimits.actions} actions`, place, code);
+    refuseProgram(
+      `at most ${programLimits.actions} actions`,
+      place,
+      { reason: "tooMany", most: programLimits.actions },
+      code,
+    );
   }
   actions.forEach((action, i) => {
     checkAction(action, signals, `${place}/${i}`);
@@ -206,35 +243,39 @@ function checkActions(actions: ProgramAction[], signals: Signals, place: string)
 
 function checkAction(action: ProgramAction, signals: Signals, place: string): void {
   const unknown = "an action is set/to, inc, dec or let/to";
-  if (typeof action !== "object" || action === null) refuseDesign(unknown, place);
+  if (typeof action !== "object" || action === null) refuseProgram(unknown, place);
   const members = Object.keys(action).length;
   const find = (id: string, kind: ProgramSignal["kind"], refusal: string) => {
     const signal = signals.get(id);
-    return signal?.kind === kind ? signal : refuseDesign(refusal, place);
+    return signal?.kind === kind ? signal : refuseProgram(refusal, place, "missing");
   };
 
   if ("set" in action && "to" in action && members === 2) {
     const { set, to } = action;
     const output = find(set, "output", "'set' names an output");
     if (typeof to === "number" && !signalTakes(output, to)) {
-      refuseDesign(takesRange(set, signalRange(output)), place);
+      const { type, min: lowest, max: highest } = output;
+      const reason = type === "number" ? "signalRange" : "wholeRange";
+      refuseProgram(`'${set}' takes ${signalRange(output)}`, place, { reason, lowest, highest });
     }
     checkOperand(to, signals, `${place}/to`);
   } else if ("let" in action && "to" in action && members === 2) {
     const { let: id, to } = action;
     const variable = find(id, "var", "'let' names a variable");
     if (typeof to === "number" && !signalTakes(variable, to)) {
-      refuseDesign(takesRange(id, `integers ${signalRange(variable)}`), place);
+      const { min: lowest, max: highest } = variable;
+      const refusal = `'${id}' takes integers ${signalRange(variable)}`;
+      refuseProgram(refusal, place, { reason: "wholeRange", lowest, highest });
     }
     checkOperand(to, signals, `${place}/to`);
   } else if (("inc" in action || "dec" in action) && members === ("by" in action ? 2 : 1)) {
     find("inc" in action ? action.inc : action.dec, "var", "'inc'/'dec' name a variable");
     const { by = 1 } = action;
     if (!Number.isInteger(by) || !inRange(by, [1, programLimits.intRange])) {
-      refuseDesign("'by' is a positive integer", place);
+      refuseProgram("'by' is a positive integer", place, outside([1, programLimits.intRange]));
     }
   } else {
-    refuseDesign(unknown, place);
+    refuseProgram(unknown, place);
   }
 }
 
@@ -242,28 +283,36 @@ function checkTest({ test }: ProgramDesign, signals: Signals): void {
   const changes = test?.changes ?? [];
   if (!Array.isArray(changes) || changes.length > programLimits.events) {
     const refusal = `at most ${programLimits.events} test changes`;
-    refuseDesign(refusal, "test/changes", "limit_exceeded");
+    refuseProgram(
+      refusal,
+      "test/changes",
+      { reason: "tooMany", most: programLimits.events },
+      "limit_exceeded",
+    );
   }
   changes.forEach((change, i) => {
     const place = `test/changes/${i}`;
     const { t, input, value } = change ?? {};
     const signal = signals.get(input);
     if (signal?.kind !== "input") {
-      refuseDesign(`test change names '${input}', which is not an input`, place);
+      refuseProgram(`test change names '${input}', which is not an input`, place, "missing");
     }
     if (!inRange(t, timeRange)) {
       const refusal = `a test change happens between 0 and ${programLimits.duration} s`;
-      refuseDesign(refusal, `${place}/t`);
+      refuseProgram(refusal, `${place}/t`, outside(timeRange));
     }
     if (signal.type === "event") {
       if (t === 0 || value !== undefined) {
-        refuseDesign("an event happens at a time > 0 (no value)", place);
+        refuseProgram("an event happens at a time > 0 (no value)", place);
       }
     } else if (typeof value !== "number" || !signalTakes(signal, value)) {
-      refuseDesign(`value of '${input}' out of range`, `${place}/value`);
+      refuseProgram(`value of '${input}' out of range`, `${place}/value`, {
+        reason: "testValue",
+        input,
+      });
     }
     if (i > 0 && t < changes[i - 1]!.t) {
-      refuseDesign("test changes are in time order", `${place}/t`);
+      refuseProgram("test changes are in time order", `${place}/t`, "timeOrder");
     }
   });
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { BodyState } from "../../protocol/messages.ts";
-import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
+import { DesignRun, messagesOf, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { ControlController, ControlDesign, ControlPlant } from "./document.ts";
 import type { ControlEditorOptions } from "./editing.ts";
 import { ControlSystemsEngine } from "./engine.ts";
@@ -347,7 +347,9 @@ describe("edits", () => {
       ],
     ],
   ])("%s", (_name, change, problems) => {
-    expect(controlRules.editProblems(lesson, { ...lesson, ...change }, task)).toEqual(problems);
+    expect(messagesOf(controlRules.editProblems(lesson, { ...lesson, ...change }, task))).toEqual(
+      problems,
+    );
   });
 
   test("a set value that stays need not be offered", () => {

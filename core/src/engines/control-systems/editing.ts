@@ -87,15 +87,15 @@ export const controlEditing: DesignEditing<ControlDesign, ControlEditorOptions> 
     const { operations, controllers, ranges = {}, disturbances } = options;
     for (const [operation, what, ...settings] of rangedOperations) {
       if (!operations.includes(operation) || settings.some(setting => ranges[setting])) continue;
-      review.refuse(`the operation '${operation}' needs a range for ${what} ('ranges')`);
+      review.lacks("choices", `the operation '${operation}' needs a range for ${what} ('ranges')`);
     }
     if (operations.includes("controller") && !isOffered(controllers)) {
       const message = "changing the controller needs the controllers offered ('controllers')";
-      review.refuse(message);
+      review.lacks("choices", message);
     }
     const hasDisturbance = isOffered(disturbances) || isOffered(start.disturbances);
     if (operations.includes("disturbance") && !hasDisturbance) {
-      review.refuse("switching disturbances needs a disturbance offered or in the design");
+      review.lacks("thing", "switching disturbances needs a disturbance offered or in the design");
     }
     for (const [setting, [lowest, highest, step]] of Object.entries(ranges)) {
       if (lowest <= highest && step > 0) continue;

@@ -1,12 +1,8 @@
 import { describeEngine } from "../../protocol/engine.ts";
-import {
-  RunningDesignEngine,
-  refuseDesign,
-  requireRunWithin,
-  requireTimestepUpTo,
-} from "../designEngine.ts";
+import { RunningDesignEngine, requireRunWithin, requireTimestepUpTo } from "../designEngine.ts";
 import { type ControlDesign, controlLimits } from "./document.ts";
 import { ControlLoop, type SavedLoop } from "./loop.ts";
+import { refuseControl } from "./refusals.ts";
 import { validateControlDesign } from "./validate.ts";
 
 /** Runs a sampled feedback loop through time. */
@@ -52,7 +48,11 @@ export class ControlSystemsEngine extends RunningDesignEngine<ControlDesign> {
     const ticksPerSample = design.sensor.sample / this.dt;
     const whole = Math.abs(ticksPerSample - Math.round(ticksPerSample)) <= 1e-9;
     if (!whole || ticksPerSample < 1 - 1e-9) {
-      refuseDesign("the sample time is a whole number of time steps", "sensor/sample");
+      refuseControl(
+        "the sample time is a whole number of time steps",
+        "sensor/sample",
+        "sampleTime",
+      );
     }
     this.loop = new ControlLoop(design, this.dt);
     return this.addState({ bodyCount: this.loop.bodies().length });

@@ -3,6 +3,7 @@ import type { BodyState, DesignValueMap } from "../../protocol/messages.ts";
 import { roundReading } from "../readings.ts";
 import type { ControlDesign } from "./document.ts";
 import { type PlantMotion, plantBodies, plantMotion } from "./plant.ts";
+import type { ControlStop } from "./refusals.ts";
 import {
   type ErrorBlock,
   initialFigures,
@@ -100,6 +101,7 @@ export class ControlLoop {
         "value_out_of_range",
         `the plant's output passed ${largestOutput}: the loop is unstable with these settings - lower the gains`,
         "design/controller",
+        { reason: "unstable" } satisfies ControlStop,
       );
     }
     const setValue = this.setValueAt(state.tick * this.dt);

@@ -1,8 +1,10 @@
+import { notOffered } from "../../protocol/refusal.ts";
 import { unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
 import { type ControlDesign, controlDefinitions, plantQuantityUnits } from "./document.ts";
 import { type ControlEditorOptions, type ControlSetting, controlEditing } from "./editing.ts";
+import type { ControlRefusal } from "./refusals.ts";
 import { validateControlDesign } from "./validate.ts";
 
 /** Placeholder in the tables for the unit of the plant's quantity. */
@@ -91,29 +93,34 @@ function controlEditProblems(
   lesson: ControlDesign,
   edited: ControlDesign,
   task: ControlEditorOptions,
-): string[] {
+): ControlRefusal[] {
   const allowed = new Set(task.operations);
   const offers = (setting: ControlSetting, value: unknown) => fitsRange(task, setting, value);
-  const problems = frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "plant"]);
+  const problems: ControlRefusal[] = frozenMemberProblems(lesson, edited, [
+    "kind",
+    "schemaVersion",
+    "plant",
+  ]);
 
   const { controller } = edited;
   const changed = new Set(changedMembers(lesson.controller ?? {}, controller ?? {}));
   const typeOffered = allowed.has("controller") && task.controllers?.includes(controller?.type);
-  if (changed.delete("type") && !typeOffered) problems.push("this controller is not offered");
+  if (changed.delete("type") && !typeOffered)
+    problems.push(notOffered("this controller is not offered"));
   for (const setting of ["kp", "ki", "kd", "tf"] as const) {
     const offered = allowed.has(setting) && offers(setting, controller?.[setting]);
     if (changed.delete(setting) && !offered) {
-      problems.push(`${setting} cannot be set to this value in this task`);
+      problems.push(notOffered(`${setting} cannot be set to this value in this task`));
     }
   }
   if (changed.delete("antiWindup") && !allowed.has("antiwindup")) {
-    problems.push("anti-windup cannot be changed in this task");
+    problems.push(notOffered("anti-windup cannot be changed in this task"));
   }
   const biasOffered = allowed.has("controller") && offers("bias", controller?.bias);
   if (changed.delete("bias") && !biasOffered) {
-    problems.push("the bias cannot be set to this value in this task");
+    problems.push(notOffered("the bias cannot be set to this value in this task"));
   }
-  for (const name of changed) problems.push(`controller: ${memberProblem(name)}`);
+  for (const name of changed) problems.push(memberProblem(name, "controller"));
 
   for (const [name, operation, setting, subject] of [
     ["min", "limits", "umin", "the actuator's lower limit"],
@@ -123,7 +130,7 @@ function controlEditProblems(
     const value = edited.actuator?.[name];
     const offered = allowed.has(operation) && offers(setting, value);
     if (!sameValue(lesson.actuator?.[name], value) && !offered) {
-      problems.push(`${subject} cannot be set to this in this task`);
+      problems.push(notOffered(`${subject} cannot be set to this in this task`));
     }
   }
 
@@ -133,7 +140,7 @@ function controlEditProblems(
     offers("sample", sensor?.sample) &&
     Object.keys(sensor).every(name => name === "sample");
   if (!sameValue(lesson.sensor, sensor) && !sampleOffered) {
-    problems.push("the sample time cannot be set to this in this task");
+    problems.push(notOffered("the sample time cannot be set to this in this task"));
   }
 
   if (!sameValue(lesson.setpoint, edited.setpoint)) {
@@ -144,9 +151,9 @@ function controlEditProblems(
       after.map(({ t }) => t),
     );
     if (!allowed.has("setpoint")) {
-      problems.push("the set point cannot be changed in this task");
+      problems.push(notOffered("the set point cannot be changed in this task"));
     } else if (!sameTimes || !changedSteps.every(({ value }) => offers("setpoint", value))) {
-      problems.push("the set point keeps its times and takes values the task offers");
+      problems.push(notOffered("the set point keeps its times and takes values the task offers"));
     }
   }
 
@@ -156,9 +163,9 @@ function controlEditProblems(
       offered.some(choice => sameValue(choice, disturbance)),
     );
     if (!allowed.has("disturbance")) {
-      problems.push("the disturbances cannot be changed in this task");
+      problems.push(notOffered("the disturbances cannot be changed in this task"));
     } else if (!known) {
-      problems.push("a disturbance the task does not offer");
+      problems.push(notOffered("a disturbance the task does not offer"));
     }
   }
   return problems;

@@ -1,11 +1,11 @@
-import { inRange, requireRange, type ValueRange } from "../designChecks.ts";
-import { refuseDesign } from "../designEngine.ts";
+import { inRange, outside, requireRange, type ValueRange } from "../designChecks.ts";
 import {
   type ControlDesign,
   type ControlPlant,
   controlLimits,
   plantQuantityUnits,
 } from "./document.ts";
+import { refuseControl } from "./refusals.ts";
 
 const gainRange: ValueRange = [1e-6, 1e6];
 const timeConstantRange: ValueRange = [0.01, 1e4];
@@ -26,13 +26,13 @@ const controllerRanges = {
 /** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateControlDesign(design: ControlDesign): void {
   if (typeof design !== "object" || design?.kind !== "control") {
-    refuseDesign("the design is not a control loop", "kind");
+    refuseControl("the design is not a control loop", "kind");
   }
   const { plant, controller, actuator, sensor, setpoint, disturbances = [] } = design;
   checkPlant(plant);
 
   if (!["open", "p", "pi", "pid"].includes(controller?.type)) {
-    refuseDesign("the controller is open loop, P, PI or PID", "controller/type");
+    refuseControl("the controller is open loop, P, PI or PID", "controller/type");
   }
   for (const [name, range] of Object.entries(controllerRanges)) {
     const value = controller[name as keyof typeof controllerRanges];
@@ -41,21 +41,33 @@ export function validateControlDesign(design: ControlDesign): void {
     }
   }
   if (controller.bias !== undefined && !inRange(controller.bias, signalRange)) {
-    refuseDesign("the controller's bias is within the actuator's range", "controller/bias");
+    refuseControl(
+      "the controller's bias is within the actuator's range",
+      "controller/bias",
+      outside(signalRange),
+    );
   }
   if (controller.antiWindup !== undefined && typeof controller.antiWindup !== "boolean") {
-    refuseDesign("anti-windup is on or off", "controller/antiWindup");
+    refuseControl("anti-windup is on or off", "controller/antiWindup");
   }
 
   const limited = inRange(actuator?.min, signalRange) && inRange(actuator.max, signalRange);
   if (!limited || actuator.min >= actuator.max) {
-    refuseDesign("the actuator needs limits min < max (%)", "actuator");
+    refuseControl("the actuator needs limits min < max (%)", "actuator", "actuatorLimits");
   }
   if (actuator.rate !== undefined && !inRange(actuator.rate, rateRange)) {
-    refuseDesign("the actuator's rate limit is above 0 (%/s)", "actuator/rate");
+    refuseControl(
+      "the actuator's rate limit is above 0 (%/s)",
+      "actuator/rate",
+      outside(rateRange),
+    );
   }
   if (!inRange(sensor?.sample, sampleRange)) {
-    refuseDesign("the sensor needs a sample time of 0.001 to 10 s", "sensor/sample");
+    refuseControl(
+      "the sensor needs a sample time of 0.001 to 10 s",
+      "sensor/sample",
+      outside(sampleRange),
+    );
   }
 
   const tooMany = (list: unknown, limit: number) => Array.isArray(list) && list.length > limit;
@@ -64,9 +76,10 @@ export function validateControlDesign(design: ControlDesign): void {
     setpoint.length < 1 ||
     tooMany(setpoint, controlLimits.setpoint)
   ) {
-    refuseDesign(
+    refuseControl(
       `1 to ${controlLimits.setpoint} set-point steps`,
       "setpoint",
+      { reason: "between", lowest: 1, highest: controlLimits.setpoint },
       tooMany(setpoint, controlLimits.setpoint) ? "limit_exceeded" : "invalid_design",
     );
   }
@@ -74,16 +87,22 @@ export function validateControlDesign(design: ControlDesign): void {
   setpoint.forEach((step, i) => {
     const valid = inRange(step?.t, timeRange) && inRange(step.value, outputRange);
     if (!valid || step.t <= previous) {
-      refuseDesign("set-point steps are in time order, each with a value", `setpoint/${i}`);
+      refuseControl(
+        "set-point steps are in time order, each with a value",
+        `setpoint/${i}`,
+        valid ? "timeOrder" : "value",
+      );
     }
     previous = step.t;
   });
-  if (setpoint[0]!.t !== 0) refuseDesign("the set point starts at time 0", "setpoint/0/t");
+  if (setpoint[0]!.t !== 0)
+    refuseControl("the set point starts at time 0", "setpoint/0/t", "timeOrder");
 
   if (!Array.isArray(disturbances) || tooMany(disturbances, controlLimits.disturbances)) {
-    refuseDesign(
+    refuseControl(
       `at most ${controlLimits.disturbances} disturbances`,
       "disturbances",
+      { reason: "tooMany", most: controlLimits.disturbances },
       Array.isArray(disturbances) ? "limit_exceeded" : "invalid_design",
     );
   }
@@ -94,7 +113,7 @@ export function validateControlDesign(design: ControlDesign): void {
       !inRange(value, outputRange) ||
       !["input", "output"].includes(at)
     ) {
-      refuseDesign(
+      refuseControl(
         "a disturbance has a time, a value and acts at the plant's input or output",
         `disturbances/${i}`,
       );
@@ -105,38 +124,51 @@ export function validateControlDesign(design: ControlDesign): void {
 function checkPlant(plant: ControlPlant): void {
   const { type, quantity, gain, tau, wn, zeta, rest, start, min, max } = plant ?? {};
   if (!["first", "second", "integrator", "motor"].includes(type)) {
-    refuseDesign("the plant is of first or second order, an integrator or a motor", "plant/type");
+    refuseControl("the plant is of first or second order, an integrator or a motor", "plant/type");
   }
   if (!Object.hasOwn(plantQuantityUnits, quantity)) {
-    refuseDesign(
+    refuseControl(
       "the plant's quantity is a temperature, a level, a position or an angle",
       "plant/quantity",
     );
   }
   if (!inRange(gain, gainRange)) {
-    refuseDesign("the plant's gain is above 0 (at most 1e6)", "plant/gain");
+    refuseControl("the plant's gain is above 0 (at most 1e6)", "plant/gain", outside(gainRange));
   }
   if ((type === "first" || type === "motor") && !inRange(tau, timeConstantRange)) {
-    refuseDesign("this plant needs a time constant of 0.01 to 10000 s", "plant/tau");
+    refuseControl(
+      "this plant needs a time constant of 0.01 to 10000 s",
+      "plant/tau",
+      outside(timeConstantRange),
+    );
   }
   if (type === "second" && !inRange(wn, frequencyRange)) {
-    refuseDesign(
+    refuseControl(
       "a second-order plant needs a natural frequency of 0.01 to 1000 rad/s",
       "plant/wn",
+      outside(frequencyRange),
     );
   }
   if (type === "second" && !inRange(zeta, dampingRange)) {
-    refuseDesign("a second-order plant needs a damping ratio of 0 to 10", "plant/zeta");
+    refuseControl(
+      "a second-order plant needs a damping ratio of 0 to 10",
+      "plant/zeta",
+      outside(dampingRange),
+    );
   }
   for (const [name, value] of Object.entries({ rest, start })) {
     if (value !== undefined && !inRange(value, outputRange)) {
-      refuseDesign(`the plant's '${name}' is a number within 1e5`, `plant/${name}`);
+      refuseControl(
+        `the plant's '${name}' is a number within 1e5`,
+        `plant/${name}`,
+        outside(outputRange),
+      );
     }
   }
   if (min === undefined && max === undefined) return;
   const first = start ?? rest ?? 0;
   const limited = inRange(min, outputRange) && inRange(max, outputRange) && min < max;
   if (!limited || first < min || first > max) {
-    refuseDesign("the plant's range needs min < max around its start", "plant");
+    refuseControl("the plant's range needs min < max around its start", "plant", "minBelowMax");
   }
 }

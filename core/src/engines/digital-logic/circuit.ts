@@ -6,6 +6,7 @@ import type {
   LogicWire,
 } from "../../documents/logic.ts";
 import { EngineError, isIdentifier } from "../../protocol/engine.ts";
+import type { Reason } from "../../protocol/refusal.ts";
 import { loopText, orderGates } from "./gateOrder.ts";
 import { type GateType, gateTypes, type LogicPorts, logicPorts } from "./ports.ts";
 
@@ -201,9 +202,9 @@ function inSignalOrder(parts: Part[]): LogicCircuit["gates"] {
   const drivers = parts.map(part => part.ins.flatMap(net => gateOfNet.get(net) ?? []));
   const { order, loop } = orderGates(drivers);
   if (loop) {
-    const names = loopText(loop.map(i => parts[i]!.component.id));
-    const message = `${names}: a signal would depend on itself without a flip-flop in between`;
-    fail(message, "wires", "combinational_loop");
+    const gates = loop.map(i => parts[i]!.component.id);
+    const message = `${loopText(gates)}: a signal would depend on itself without a flip-flop in between`;
+    fail(message, "wires", "combinational_loop", { reason: "loop", gates });
   }
   return order.map(i => {
     const { component, ins, outs } = parts[i]!;
@@ -241,6 +242,6 @@ function isWithin(value: unknown, maximum: number): value is number {
   return typeof value === "number" && value >= 0 && value <= maximum;
 }
 
-function fail(message: string, place = "", code = "invalid_logic"): never {
-  throw new EngineError(code, message, place);
+function fail(message: string, place = "", code = "invalid_logic", why?: Reason): never {
+  throw new EngineError(code, message, place, why);
 }

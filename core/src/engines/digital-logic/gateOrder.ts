@@ -32,9 +32,3 @@ export function orderGates(
 export function loopText(gates: readonly string[]): string {
   return `combinational loop ${[...gates, gates[0]].join(" -> ")}`;
 }
-
-/** Reads the gates back from a refusal. Returns an empty list when it isn't about a loop. */
-export function readLoop(message: string): string[] {
-  const [, names] = /combinational loop (\w+(?: -> \w+)+)/.exec(message) ?? [];
-  return names?.split(" -> ").slice(0, -1) ?? [];
-}

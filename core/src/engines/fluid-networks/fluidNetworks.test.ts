@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { VornError } from "../../protocol/error.ts";
-import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
+import { DesignRun, messagesOf, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { FluidDesign, FluidNode, FluidPipe } from "./document.ts";
 import type { FluidEditorOptions } from "./editing.ts";
 import { FluidNetworksEngine } from "./engine.ts";
@@ -159,7 +159,7 @@ test("cut-off parts, suction and turbulence are reported, not refused", () => {
     `pipe 'p' has the Reynolds number ${Math.round(values["reynolds:p"]!)}, above 2000: the flow is not laminar and the laminar model does not hold`,
     "1 node(s) are cut off from every tank and outlet: their pressure is undefined",
   ];
-  expect(fluidRules.regime?.(values)).toEqual(sentences);
+  expect(messagesOf(fluidRules.regime?.(values) ?? [])).toEqual(sentences);
   let refusal: unknown;
   try {
     fluidRules.solvable(design);
@@ -167,9 +167,12 @@ test("cut-off parts, suction and turbulence are reported, not refused", () => {
     refusal = thrown;
   }
   expect(refusal).toBeInstanceOf(VornError);
-  expect(refusal).toMatchObject({ code: "DESIGN_INVALID" });
+  expect(refusal).toMatchObject({
+    code: "DESIGN_INVALID",
+    why: { reason: "vacuum", node: "hill" },
+  });
   expect(fluidModelIssues({ "reynolds:p": 2000, "outflow:tap": -1e-6 })).toEqual([]);
-  expect(fluidModelIssues({ "valve_reynolds:p": 2000.4, "outflow:tap": -1 })).toEqual([
+  expect(messagesOf(fluidModelIssues({ "valve_reynolds:p": 2000.4, "outflow:tap": -1 }))).toEqual([
     "the valve of pipe 'p' has the Reynolds number 2000, above 2000: the flow is not laminar and the laminar model does not hold",
     "outlet 'tap' would take water in (-1 mL/s): an outlet only lets water out",
   ]);
@@ -356,6 +359,8 @@ describe("edits", () => {
       ],
     ],
   ])("%s", (_name, change, problems) => {
-    expect(fluidRules.editProblems(lesson, { ...lesson, ...change }, task)).toEqual(problems);
+    expect(messagesOf(fluidRules.editProblems(lesson, { ...lesson, ...change }, task))).toEqual(
+      problems,
+    );
   });
 });

@@ -2,6 +2,7 @@ import { EngineError } from "../../protocol/engine.ts";
 import { reachable } from "../../protocol/reachable.ts";
 import { ConductanceSolver } from "../conductances.ts";
 import type { FluidDesign, FluidPipe } from "./document.ts";
+import type { FluidStop } from "./refusals.ts";
 
 /** A pipe between two nodes, by their index; its flow is conductance × (difference of heads). */
 export interface Conduit {
@@ -102,6 +103,7 @@ function requireSolvable(conduits: readonly Conduit[], connected: Uint8Array): v
       "degenerate_network",
       "the open pipes differ too much (their conductances span more than 12 orders of magnitude): the result would not be accurate",
       "design/pipes",
+      { reason: "unevenPipes" } satisfies FluidStop,
     );
   }
   const adrift = open.find(({ a, pumpHead }) => pumpHead !== 0 && !connected[a]);
@@ -110,6 +112,7 @@ function requireSolvable(conduits: readonly Conduit[], connected: Uint8Array): v
       "no_reference",
       `the pump on pipe '${adrift.pipe.id}' is in a part of the network with no tank or outlet: it would circulate at an undefined pressure`,
       "design/pipes",
+      { reason: "pumpAdrift" } satisfies FluidStop,
     );
   }
 }

@@ -1,4 +1,5 @@
 import { VornError } from "../../protocol/error.ts";
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
@@ -14,6 +15,7 @@ import {
 import { type FluidEditorOptions, type FluidOperation, fluidEditing } from "./editing.ts";
 import { fluidModelIssues } from "./modelIssues.ts";
 import { pipeLengthBetween } from "./pipeLength.ts";
+import type { FluidRefusal } from "./refusals.ts";
 import { solvePipeNetwork } from "./solution.ts";
 import { validateFluidDesign } from "./validate.ts";
 
@@ -69,7 +71,8 @@ export const fluidRules: DesignKindRules<FluidDesign, FluidEditorOptions> = {
   solvable(design) {
     const [issue] = fluidModelIssues(solvePipeNetwork(design).values);
     if (issue !== undefined) {
-      throw new VornError("DESIGN_INVALID", `the network leaves the engine's model: ${issue}`);
+      const message = `the network leaves the engine's model: ${issue.message}`;
+      throw new VornError("DESIGN_INVALID", message, "", issue.why);
     }
   },
   fieldUnit: key => fieldUnits.get(key) ?? null,
@@ -94,9 +97,9 @@ function fluidEditProblems(
   lesson: FluidDesign,
   edited: FluidDesign,
   task: FluidEditorOptions,
-): string[] {
+): FluidRefusal[] {
   const allowed = new Set(task.operations);
-  const problems = frozenMemberProblems(lesson, edited, [
+  const problems: FluidRefusal[] = frozenMemberProblems(lesson, edited, [
     "kind",
     "schemaVersion",
     "outlets",
@@ -105,7 +108,7 @@ function fluidEditProblems(
   const fluidOffered =
     allowed.has("fluid") && task.fluids?.some(fluid => sameValue(fluid, edited.fluid));
   if (!sameValue(lesson.fluid, edited.fluid) && !fluidOffered) {
-    problems.push("this fluid is not offered");
+    problems.push(notOffered("this fluid is not offered"));
   }
   return [
     ...problems,
@@ -122,29 +125,32 @@ function nodeProblems(
   edited: FluidNode[],
   task: FluidEditorOptions,
   allowed: Operations,
-): string[] {
-  const problems: string[] = [];
+): FluidRefusal[] {
+  const problems: FluidRefusal[] = [];
   const [originals, kept] = [byId(lesson), byId(edited)];
   for (const node of lesson) {
     const subject = `node '${node.id}'`;
     const now = kept.get(node.id);
     if (!now) {
-      problems.push(`${subject} cannot be removed`);
+      problems.push(notOffered(`${subject} cannot be removed`));
       continue;
     }
-    if (now.x !== node.x || now.y !== node.y) problems.push(`${subject} cannot be moved`);
+    if (now.x !== node.x || now.y !== node.y)
+      problems.push(notOffered(`${subject} cannot be moved`));
     const heightAllowed =
       allowed.has("elevation") &&
       !task.fixedNodes?.includes(node.id) &&
       offers(task.elevations, now.z);
-    if (now.z !== node.z && !heightAllowed) problems.push(`${subject}: this height is not offered`);
-    if (now.nameKey !== node.nameKey) problems.push(`${subject}: its name cannot be changed`);
+    if (now.z !== node.z && !heightAllowed)
+      problems.push(notOffered(`${subject}: this height is not offered`));
+    if (now.nameKey !== node.nameKey)
+      problems.push(notOffered(`${subject}: its name cannot be changed`));
   }
   const heights = [...lesson.map(({ z }) => z), ...(task.elevations ?? [])];
   for (const { id, z, nameKey } of edited) {
     if (originals.has(id)) continue;
     if (!allowed.has("pipe") || !offers(heights, z) || nameKey !== undefined) {
-      problems.push(`node '${id}' cannot be added in this task`);
+      problems.push(refusal(`node '${id}' cannot be added in this task`, "newHeight"));
     }
   }
   return problems;
@@ -155,33 +161,35 @@ function pipeProblems(
   edited: FluidDesign,
   task: FluidEditorOptions,
   allowed: Operations,
-): string[] {
-  const problems: string[] = [];
+): FluidRefusal[] {
+  const problems: FluidRefusal[] = [];
   const [originals, kept, nodes] = [byId(lesson), byId(edited.pipes), byId(edited.nodes)];
   for (const pipe of lesson) {
     const subject = `pipe '${pipe.id}'`;
     const locked = task.lockedPipes?.includes(pipe.id) ?? false;
     const now = kept.get(pipe.id);
     if (!now) {
-      if (!allowed.has("delete") || locked) problems.push(`${subject} cannot be removed`);
+      if (!allowed.has("delete") || locked)
+        problems.push(notOffered(`${subject} cannot be removed`));
       continue;
     }
     const sameEnds = now.a === pipe.a && now.b === pipe.b;
     if (!sameEnds && !(now.a === pipe.b && now.b === pipe.a)) {
-      problems.push(`${subject} keeps its two ends`);
+      problems.push(notOffered(`${subject} keeps its two ends`));
     } else if (!sameEnds && !(allowed.has("pump") && now.pump)) {
-      problems.push(`${subject} can only be turned round to turn its pump`);
+      problems.push(notOffered(`${subject} can only be turned round to turn its pump`));
     }
     const offered = { diameter: task.diameters, length: task.lengths };
     for (const size of ["diameter", "length"] as const) {
       const sizeAllowed = allowed.has(size) && !locked && offers(offered[size], now[size]);
       if (now[size] !== pipe[size] && !sizeAllowed) {
-        problems.push(`${subject}: this ${size} is not offered`);
+        problems.push(notOffered(`${subject}: this ${size} is not offered`));
       }
     }
-    if (now.nameKey !== pipe.nameKey) problems.push(`${subject}: its name cannot be changed`);
+    if (now.nameKey !== pipe.nameKey)
+      problems.push(notOffered(`${subject}: its name cannot be changed`));
     if (locked && !(sameValue(now.valve, pipe.valve) && sameValue(now.pump, pipe.pump))) {
-      problems.push(`${subject} is part of the task and stays as it is`);
+      problems.push(notOffered(`${subject} is part of the task and stays as it is`));
     }
     problems.push(...fittingProblems(now, pipe, task, allowed));
   }
@@ -189,28 +197,29 @@ function pipeProblems(
   for (const pipe of edited.pipes) {
     if (originals.has(pipe.id)) continue;
     if (!allowed.has("pipe")) {
-      problems.push("adding pipes is not part of this task");
+      problems.push(notOffered("adding pipes is not part of this task"));
       continue;
     }
     const subject = `pipe '${pipe.id}'`;
     if (!offers(task.diameters, pipe.diameter)) {
-      problems.push(`${subject} has a diameter the task does not offer`);
+      problems.push(notOffered(`${subject} has a diameter the task does not offer`));
     }
     const [a, b] = [nodes.get(pipe.a), nodes.get(pipe.b)];
     const lengthOffered = task.lengths
       ? offers(task.lengths, pipe.length)
       : a && b && Math.abs(pipe.length - pipeLengthBetween(a, b)) <= 1e-9;
-    if (!lengthOffered) problems.push(`${subject} has a length the task does not offer`);
+    if (!lengthOffered)
+      problems.push(notOffered(`${subject} has a length the task does not offer`));
     if (pipe.nameKey !== undefined) {
-      problems.push(`${subject}: a new pipe has no name of the lesson`);
+      problems.push(notOffered(`${subject}: a new pipe has no name of the lesson`));
     }
     if (pipe.valve?.diameter !== undefined) {
-      problems.push(`${subject}: a new valve has the pipe's own passage`);
+      problems.push(notOffered(`${subject}: a new valve has the pipe's own passage`));
     }
     problems.push(...fittingProblems(pipe, undefined, task, allowed));
   }
   if (edited.pipes.length > (task.maxPipes ?? fluidLimits.pipes)) {
-    problems.push("more pipes than the task allows");
+    problems.push(refusal("more pipes than the task allows", "maxPipes"));
   }
   return problems;
 }
@@ -221,26 +230,28 @@ function fittingProblems(
   original: FluidPipe | undefined,
   task: FluidEditorOptions,
   allowed: Operations,
-): string[] {
+): FluidRefusal[] {
   const subject = `pipe '${id}'`;
-  const problems: string[] = [];
+  const problems: FluidRefusal[] = [];
   if (!sameValue(valve, original?.valve)) {
     if (!allowed.has("valve")) {
-      problems.push(`${subject}: its valve cannot be changed in this task`);
+      problems.push(notOffered(`${subject}: its valve cannot be changed in this task`));
     } else if (valve) {
       if (!offers(task.openings ?? valveOpenings, valve.opening)) {
-        problems.push(`${subject}: this valve opening is not offered`);
+        problems.push(notOffered(`${subject}: this valve opening is not offered`));
       }
       if (valve.diameter !== original?.valve?.diameter) {
-        problems.push(`${subject}: the valve's passage cannot be changed in the editor`);
+        problems.push(
+          notOffered(`${subject}: the valve's passage cannot be changed in the editor`),
+        );
       }
     }
   }
   if (!sameValue(pump, original?.pump)) {
     if (!allowed.has("pump")) {
-      problems.push(`${subject}: its pump cannot be changed in this task`);
+      problems.push(notOffered(`${subject}: its pump cannot be changed in this task`));
     } else if (pump && !offers(task.pressures, pump.pressure)) {
-      problems.push(`${subject}: this pump pressure is not offered`);
+      problems.push(notOffered(`${subject}: this pump pressure is not offered`));
     }
   }
   return problems;
@@ -251,42 +262,42 @@ function tankProblems(
   edited: FluidTank[],
   task: FluidEditorOptions,
   allowed: Operations,
-): string[] {
-  const problems: string[] = [];
+): FluidRefusal[] {
+  const problems: FluidRefusal[] = [];
   const [originals, kept] = [byId(lesson), byId(edited)];
   const mayTank = allowed.has("tank");
   for (const tank of lesson) {
     const subject = `tank '${tank.id}'`;
     const now = kept.get(tank.id);
     if (!now) {
-      if (!mayTank) problems.push(`${subject} cannot be removed in this task`);
+      if (!mayTank) problems.push(notOffered(`${subject} cannot be removed in this task`));
       continue;
     }
     if (now.node !== tank.node || now.nameKey !== tank.nameKey) {
-      problems.push(`${subject} stays where it is`);
+      problems.push(notOffered(`${subject} stays where it is`));
     }
     if (now.level !== tank.level && !(mayTank && offers(task.levels, now.level))) {
-      problems.push(`${subject}: this water level is not offered`);
+      problems.push(notOffered(`${subject}: this water level is not offered`));
     }
   }
   for (const { id, node, level, nameKey } of edited) {
     if (originals.has(id)) continue;
     if (!mayTank) {
-      problems.push("placing a tank is not part of this task");
+      problems.push(notOffered("placing a tank is not part of this task"));
       continue;
     }
     if (!offers(task.levels, level)) {
-      problems.push(`tank '${id}' has a water level the task does not offer`);
+      problems.push(notOffered(`tank '${id}' has a water level the task does not offer`));
     }
     if (task.fixedNodes?.includes(node)) {
-      problems.push(`node '${node}' cannot get a tank in this task`);
+      problems.push(refusal(`node '${node}' cannot get a tank in this task`, "noTank"));
     }
     if (nameKey !== undefined) {
-      problems.push(`tank '${id}': a new tank has no name of the lesson`);
+      problems.push(notOffered(`tank '${id}': a new tank has no name of the lesson`));
     }
   }
   if (edited.length > (task.maxTanks ?? fluidLimits.tanks)) {
-    problems.push("more tanks than the task allows");
+    problems.push(refusal("more tanks than the task allows", "maxTanks"));
   }
   return problems;
 }

@@ -4,6 +4,7 @@ import { roundReading } from "../readings.ts";
 import type { FluidDesign } from "./document.ts";
 import { solveHydraulics } from "./hydraulics.ts";
 import { largestBackflow, largestReynolds, lowestPressure } from "./modelIssues.ts";
+import type { FluidStop } from "./refusals.ts";
 import { validateFluidDesign } from "./validate.ts";
 
 /** The part of a solved pipe network that editors draw. */
@@ -147,6 +148,7 @@ export function solvePipeNetwork(design: FluidDesign): {
       "numerical_failure",
       "the flows at a node do not add up to zero: the network is too ill-conditioned for an accurate result",
       "design/pipes",
+      { reason: "unevenPipes" } satisfies FluidStop,
     );
   }
 

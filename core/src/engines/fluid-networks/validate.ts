@@ -1,6 +1,7 @@
 import { roundTo } from "../../protocol/math.ts";
 import {
   inRange,
+  outside,
   rangeText,
   requireAtMost,
   requireList,
@@ -9,10 +10,10 @@ import {
   takeId,
   type ValueRange,
 } from "../designChecks.ts";
-import { refuseDesign } from "../designEngine.ts";
 import { byId } from "../editRules.ts";
 import { type FluidDesign, type FluidPipe, fluidLimits } from "./document.ts";
 import { fluidNodeDistance } from "./pipeLength.ts";
+import { refuseFluid } from "./refusals.ts";
 
 const densityRange: ValueRange = [500, 2000, "kg/m^3"];
 const viscosityRange: ValueRange = [0.1, 10000, "mPa*s"];
@@ -28,13 +29,14 @@ const highest = 200; // metres above or below 0
 /** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateFluidDesign(design: FluidDesign): void {
   if (typeof design !== "object" || design?.kind !== "fluid") {
-    refuseDesign("the design is not a pipe network", "kind");
+    refuseFluid("the design is not a pipe network", "kind");
   }
   const { fluid, gravity } = design;
   if (!inRange(fluid?.density, densityRange) || !inRange(fluid.viscosity, viscosityRange)) {
-    refuseDesign(
+    refuseFluid(
       `the liquid needs a density of ${rangeText(densityRange)} and a viscosity of ${rangeText(viscosityRange)}`,
       "fluid",
+      inRange(fluid?.density, densityRange) ? outside(viscosityRange) : outside(densityRange),
     );
   }
   if (gravity !== undefined) requireRange(gravity, gravityRange, "gravity is", "gravity");
@@ -47,7 +49,7 @@ export function validateFluidDesign(design: FluidDesign): void {
   const taken = new Set<string>();
   const takeElement = (element: { id: string }, name: string, place: string) => {
     if (typeof element !== "object" || element === null) {
-      refuseDesign(`${name} is an object`, place);
+      refuseFluid(`${name} is an object`, place);
     }
     takeId(taken, element, "ids must be unique names (a-z, 0-9, _)", place);
   };
@@ -57,13 +59,21 @@ export function validateFluidDesign(design: FluidDesign): void {
     takeElement(node, "a node", place);
     const { id, x, y, z } = node;
     if (![x, y].every(coordinate => inRange(coordinate, [-farthest, farthest]))) {
-      refuseDesign(`node '${id}' needs a place on the plan (x, y within ${farthest} m)`, place);
+      refuseFluid(
+        `node '${id}' needs a place on the plan (x, y within ${farthest} m)`,
+        place,
+        "outside",
+      );
     }
     if (!inRange(z, [-highest, highest])) {
-      refuseDesign(`node '${id}' needs a height z within ${highest} m`, `${place}/z`);
+      refuseFluid(
+        `node '${id}' needs a height z within ${highest} m`,
+        `${place}/z`,
+        outside([-highest, highest]),
+      );
     }
   });
-  if (nodes.length === 0) refuseDesign("a network needs at least one node", "nodes");
+  if (nodes.length === 0) refuseFluid("a network needs at least one node", "nodes", "needsOne");
 
   const nodesById = byId(nodes);
   pipes.forEach((pipe, i) => {
@@ -72,15 +82,20 @@ export function validateFluidDesign(design: FluidDesign): void {
     const { id, length, diameter } = pipe;
     const [a, b] = [nodesById.get(pipe.a), nodesById.get(pipe.b)];
     if (!a || !b || a === b) {
-      refuseDesign(`pipe '${id}' must join two different existing nodes`, place);
+      refuseFluid(
+        `pipe '${id}' must join two different existing nodes`,
+        place,
+        a && b ? "selfJoin" : "missing",
+      );
     }
     requireRange(length, lengthRange, `pipe '${id}': length`, `${place}/length`);
     requireRange(diameter, diameterRange, `pipe '${id}': inner diameter`, `${place}/diameter`);
     const distance = fluidNodeDistance(a, b);
     if (length < distance - 1e-9) {
-      refuseDesign(
+      refuseFluid(
         `pipe '${id}' is ${length} m long but its ends are ${roundTo(distance, 3)} m apart: a pipe is at least as long as the straight line between its ends`,
         `${place}/length`,
+        "tooShort",
       );
     }
     checkFittings(pipe, place);
@@ -92,9 +107,10 @@ export function validateFluidDesign(design: FluidDesign): void {
 
   const open = new Set<string>();
   const takeNode = (subject: string, node: string, place: string) => {
-    if (!nodesById.has(node)) refuseDesign(`${subject}: node '${node}' does not exist`, place);
+    if (!nodesById.has(node))
+      refuseFluid(`${subject}: node '${node}' does not exist`, place, "missing");
     if (open.has(node)) {
-      refuseDesign(`node '${node}' has two tanks or a tank and an outlet`, place);
+      refuseFluid(`node '${node}' has two tanks or a tank and an outlet`, place, "openTwice");
     }
     open.add(node);
   };
@@ -104,9 +120,10 @@ export function validateFluidDesign(design: FluidDesign): void {
     const subject = `tank '${tank.id}'`;
     takeNode(subject, tank.node, `${place}/node`);
     if (!inRange(tank.level, levelRange)) {
-      refuseDesign(
+      refuseFluid(
         `${subject}: water level ${rangeText(levelRange)} above its node`,
         `${place}/level`,
+        outside(levelRange),
       );
     }
   });
@@ -116,9 +133,10 @@ export function validateFluidDesign(design: FluidDesign): void {
     takeNode(`outlet '${outlet.id}'`, outlet.node, `${place}/node`);
   });
   if (open.size === 0) {
-    refuseDesign(
+    refuseFluid(
       "a network needs a tank or an outlet: without one its pressures are undefined",
       "tanks",
+      "noReference",
       "no_reference",
     );
   }
@@ -127,15 +145,17 @@ export function validateFluidDesign(design: FluidDesign): void {
 function checkFittings({ id, diameter, valve, pump }: FluidPipe, place: string): void {
   if (valve !== undefined) {
     if (valve?.opening !== 0 && !inRange(valve?.opening, openedRange)) {
-      refuseDesign(
+      refuseFluid(
         `pipe '${id}': a valve's opening is 0 (closed) or 0.01 to 1 (open)`,
         `${place}/valve/opening`,
+        outside(openedRange),
       );
     }
     if (valve.diameter !== undefined && !inRange(valve.diameter, [diameterRange[0], diameter])) {
-      refuseDesign(
+      refuseFluid(
         `pipe '${id}': the valve's passage is ${diameterRange[0]} mm to the pipe's own diameter`,
         `${place}/valve/diameter`,
+        outside([diameterRange[0], diameter]),
       );
     }
   }

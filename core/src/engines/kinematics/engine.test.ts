@@ -3,9 +3,9 @@ import type { MechanismJoint } from "../../documents/mechanism.ts";
 import { EngineClient } from "../../protocol/client.ts";
 import type { Vector3 } from "../../protocol/math.ts";
 import type { BodyState, EngineSnapshot, JointState } from "../../protocol/messages.ts";
+import { reasonOf } from "../../testing/designRuns.ts";
 import { KinematicsEngine } from "./engine.ts";
 import type { ResolvedMechanism } from "./mechanism.ts";
-import { refusedAngle } from "./refusals.ts";
 
 interface Reply {
   tick: number;
@@ -299,8 +299,9 @@ describe("assembly", () => {
     expect(refusal).toMatch(
       /^ENGINE_CANNOT_ASSEMBLE the driven joint cannot turn a full revolution/,
     );
-    expect(refusedAngle(refusal)).toBeGreaterThan(60);
-    expect(refusedAngle(refusal)).toBeLessThan(360);
+    const why = reasonOf(() => load(stuck(90)));
+    expect(why?.angle).toBeGreaterThan(60);
+    expect(why?.angle).toBeLessThan(360);
   });
 
   test.each([0, 13, 45, 90.7])(

@@ -1,7 +1,11 @@
 import { EngineError } from "../../protocol/engine.ts";
 import { roundTo } from "../../protocol/math.ts";
 
-// The mechanism builder reads the driver's angle out of these sentences with `refusedAngle`.
+/** What the mechanism builder tells of a refusal: the driver's angle in degrees, where there is one. */
+export type MechanismReason = {
+  readonly reason: "cannotAssemble" | "deadCentre";
+  readonly angle: number;
+};
 
 /** The links don't meet, at the start or on the way. */
 export const cannotAssemble = {
@@ -14,11 +18,15 @@ export const cannotAssemble = {
     new EngineError(
       "cannot_assemble",
       `the driven joint cannot turn a full revolution: the links cannot be connected near ${degrees(angle)} (check the lengths)`,
+      "",
+      drivenTo("cannotAssemble", angle),
     ),
   atTime: (time: number, angle: number) =>
     new EngineError(
       "cannot_assemble",
       `at t = ${time.toFixed(4)} s (driver at ${degrees(angle)}) the links cannot be connected`,
+      "",
+      drivenTo("cannotAssemble", angle),
     ),
 };
 
@@ -28,6 +36,8 @@ export const deadCentre = {
     new EngineError(
       "singular_configuration",
       `at ${degrees(angle)} the driver cannot move the mechanism (a dead-centre position: two links are in line)`,
+      "",
+      drivenTo("deadCentre", angle),
     ),
   atTime: (time: number) =>
     new EngineError(
@@ -36,10 +46,11 @@ export const deadCentre = {
     ),
 };
 
-/** The driver's angle in degrees that a refusal names, if any. */
-export function refusedAngle(message: string): number | undefined {
-  const found = /(-?\d+(?:\.\d+)?)°/.exec(message);
-  return found ? Number(found[1]) : undefined;
-}
+const drivenTo = (reason: MechanismReason["reason"], radians: number): MechanismReason => ({
+  reason,
+  angle: inDegrees(radians),
+});
 
-const degrees = (radians: number) => `${roundTo((radians * 180) / Math.PI, 1).toFixed(1)}°`;
+const inDegrees = (radians: number) => roundTo((radians * 180) / Math.PI, 1);
+
+const degrees = (radians: number) => `${inDegrees(radians).toFixed(1)}°`;

@@ -83,7 +83,7 @@ export const opticsEditing: DesignEditing<OpticsDesign, OpticsEditorOptions> = {
       ["add_lens", "lens lengths and focal lengths", lensLengths, focals],
     ]);
     if (operations.includes("material") && media.length === 0) {
-      review.refuse("changing materials needs a medium on the bench");
+      review.lacks("thing", "changing materials needs a medium on the bench");
     }
     if (!area) return;
     const [x0, y0, x1, y1] = area;

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
+import { DesignRun, messagesOf, refusalOf, seededRandom } from "../../testing/designRuns.ts";
 import type { OpticsDesign, OpticsLens, OpticsMedium, OpticsSource } from "./document.ts";
 import type { OpticsEditorOptions } from "./editing.ts";
 import { OpticsEngine } from "./engine.ts";
@@ -334,6 +334,8 @@ describe("edits", () => {
       ],
     ],
   ])("%s", (_name, change, problems) => {
-    expect(opticsRules.editProblems(lesson, { ...lesson, ...change }, task)).toEqual(problems);
+    expect(messagesOf(opticsRules.editProblems(lesson, { ...lesson, ...change }, task))).toEqual(
+      problems,
+    );
   });
 });

@@ -1,3 +1,4 @@
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import {
@@ -18,6 +19,7 @@ import {
   opticsLimits,
 } from "./document.ts";
 import { type OpticsEditorOptions, opticsEditing } from "./editing.ts";
+import type { OpticsRefusal } from "./refusals.ts";
 import { validateOpticsDesign } from "./validate.ts";
 
 const fieldUnits = unitTable({
@@ -95,17 +97,17 @@ function opticsEditProblems(
   lesson: OpticsDesign,
   edited: OpticsDesign,
   task: OpticsEditorOptions,
-): string[] {
-  const problems = [
+): OpticsRefusal[] {
+  const problems: OpticsRefusal[] = [
     ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "bench", "materials"]),
     ...elementLists.flatMap(list => listProblems(list, lesson, edited, task)),
   ];
   const { mirrors = [], lenses = [] } = edited;
   if (mirrors.length > (task.maxMirrors ?? opticsLimits.mirrors)) {
-    problems.push("more mirrors than the task allows");
+    problems.push(refusal("more mirrors than the task allows", "maxMirrors"));
   }
   if (lenses.length > (task.maxLenses ?? opticsLimits.lenses)) {
-    problems.push("more lenses than the task allows");
+    problems.push(refusal("more lenses than the task allows", "maxLenses"));
   }
   const { area } = task;
   if (area) {
@@ -113,7 +115,8 @@ function opticsEditProblems(
     for (const { id, x, y } of [...mirrors, ...lenses]) {
       const original = originals.get(id);
       const stays = original?.x === x && original.y === y;
-      if (!stays && !insideArea(area, x, y)) problems.push(`'${id}' is outside the working area`);
+      if (!stays && !insideArea(area, x, y))
+        problems.push(refusal(`'${id}' is outside the working area`, "outsideArea"));
     }
   }
   return problems;
@@ -132,16 +135,16 @@ function listProblems(
   lesson: OpticsDesign,
   edited: OpticsDesign,
   task: OpticsEditorOptions,
-): string[] {
+): OpticsRefusal[] {
   const allowed = new Set(task.operations);
-  const problems: string[] = [];
+  const problems: OpticsRefusal[] = [];
   const originals = byId<AnyElement>(lesson[list]);
   const kept = byId<AnyElement>(edited[list]);
   const removable = (list === "mirrors" || list === "lenses") && allowed.has("delete");
 
   for (const id of originals.keys()) {
     if (!kept.has(id) && !(removable && !task.fixed?.includes(id))) {
-      problems.push(`'${id}' cannot be removed`);
+      problems.push(refusal(`'${id}' cannot be removed`, "fixed"));
     }
   }
   for (const [id, original] of originals) {
@@ -153,17 +156,19 @@ function listProblems(
     (list === "mirrors" && allowed.has("add_mirror")) ||
     (list === "lenses" && allowed.has("add_lens"));
   for (const id of kept.keys()) {
-    if (!originals.has(id) && !addable) problems.push(`adding ${list} is not part of this task`);
+    if (!originals.has(id) && !addable)
+      problems.push(notOffered(`adding ${list} is not part of this task`));
   }
   if (!addable) return problems;
   for (const { id, length } of list === "mirrors" ? (edited.mirrors ?? []) : []) {
     if (!originals.has(id) && !offers(task.mirrorLengths, length)) {
-      problems.push(`mirror '${id}' has a length the task does not offer`);
+      problems.push(notOffered(`mirror '${id}' has a length the task does not offer`));
     }
   }
   for (const { id, focal, length } of list === "lenses" ? (edited.lenses ?? []) : []) {
     const offered = offers(task.focals, focal) && offers(task.lensLengths, length);
-    if (!originals.has(id) && !offered) problems.push(`lens '${id}' is not one the task offers`);
+    if (!originals.has(id) && !offered)
+      problems.push(notOffered(`lens '${id}' is not one the task offers`));
   }
   return problems;
 }
@@ -173,25 +178,25 @@ function elementProblems(
   original: AnyElement,
   kept: AnyElement,
   task: OpticsEditorOptions,
-): string[] {
+): OpticsRefusal[] {
   const { id } = original;
   const allowed = new Set(task.operations);
   const fixed = task.fixed?.includes(id) ?? false;
-  const problems: string[] = [];
+  const problems: OpticsRefusal[] = [];
   const changed = new Set(changedMembers(original, kept));
   const moved = [changed.delete("x"), changed.delete("y"), changed.delete("points")];
   if (moved.includes(true) && (fixed || !allowed.has("move"))) {
-    problems.push(`'${id}' cannot be moved`);
+    problems.push(refusal(`'${id}' cannot be moved`, "fixed"));
   }
   if (changed.delete("angle") && (fixed || !allowed.has("rotate"))) {
-    problems.push(`'${id}' cannot be turned`);
+    problems.push(refusal(`'${id}' cannot be turned`, "fixed"));
   }
   const materialOffered = task.materials?.some(material => material === kept.material);
   if (changed.delete("material") && !(allowed.has("material") && materialOffered)) {
-    problems.push(`'${id}': this material is not offered`);
+    problems.push(notOffered(`'${id}': this material is not offered`));
   }
   if (changed.delete("focal") && !(allowed.has("focal") && offers(task.focals, kept.focal))) {
-    problems.push(`'${id}': this focal length is not offered`);
+    problems.push(notOffered(`'${id}': this focal length is not offered`));
   }
-  return [...problems, ...[...changed].map(name => `'${id}': ${memberProblem(name)}`)];
+  return [...problems, ...[...changed].map(name => memberProblem(name, `'${id}'`))];
 }

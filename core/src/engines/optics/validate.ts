@@ -1,5 +1,13 @@
-import { inRange, requireLists, requireRange, takeId, type ValueRange } from "../designChecks.ts";
-import { isPositive, refuseDesign } from "../designEngine.ts";
+import { outOfBounds } from "../../protocol/refusal.ts";
+import {
+  inRange,
+  outside,
+  requireLists,
+  requireRange,
+  takeId,
+  type ValueRange,
+} from "../designChecks.ts";
+import { isPositive } from "../designEngine.ts";
 import {
   type OpticsBlock,
   type OpticsDesign,
@@ -16,6 +24,7 @@ import {
   segmentEnds,
   segmentsCross,
 } from "./geometry.ts";
+import { refuseOptics } from "./refusals.ts";
 
 const indexRange: ValueRange = [1, 3];
 const focalRange: ValueRange = [1, 1000, "cm"];
@@ -24,15 +33,19 @@ const spreadRange: ValueRange = [0, 180, "degrees"];
 /** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateOpticsDesign(design: OpticsDesign): void {
   if (typeof design !== "object" || design?.kind !== "optics") {
-    refuseDesign("the design is not an optical bench", "kind");
+    refuseOptics("the design is not an optical bench", "kind");
   }
   const { bench } = design;
   const sideRange: ValueRange = [Number.MIN_VALUE, opticsLimits.bench];
   if (!inRange(bench?.width, sideRange) || !inRange(bench.height, sideRange)) {
-    refuseDesign(`the bench is at most ${opticsLimits.bench} cm on each side`, "bench");
+    refuseOptics(
+      `the bench is at most ${opticsLimits.bench} cm on each side`,
+      "bench",
+      outside(sideRange),
+    );
   }
   if (bench.n !== undefined && !inRange(bench.n, indexRange)) {
-    refuseDesign("the bench's refractive index is 1 to 3", "bench/n");
+    refuseOptics("the bench's refractive index is 1 to 3", "bench/n", outside(indexRange));
   }
   const {
     sources = [],
@@ -44,16 +57,18 @@ export function validateOpticsDesign(design: OpticsDesign): void {
     materials = [],
   } = design;
   requireLists({ sources, mirrors, lenses, blocks, screens, media, materials }, opticsLimits);
-  if (sources.length === 0) refuseDesign("a bench needs at least one light source", "sources");
+  if (sources.length === 0)
+    refuseOptics("a bench needs at least one light source", "sources", "needsOne");
 
   const materialIds = new Set<string>();
   materials.forEach((material, i) => {
     const place = `materials/${i}`;
     takeId(materialIds, material, "material ids must be unique names", place);
     if (!inRange(material.n, indexRange)) {
-      refuseDesign(
+      refuseOptics(
         `material '${material.id}': refractive index 1 to 3 (nothing slows light below its speed in vacuum)`,
         `${place}/n`,
+        outside(indexRange),
       );
     }
   });
@@ -70,16 +85,21 @@ export function validateOpticsDesign(design: OpticsDesign): void {
     takeElementId(source, place);
     const { id, type, x, y, angle } = source;
     if (!["ray", "beam", "point"].includes(type)) {
-      refuseDesign("a source is a ray, a beam or a point", `${place}/type`);
+      refuseOptics("a source is a ray, a beam or a point", `${place}/type`);
     }
     if (!onBench([x, y]) || !Number.isFinite(angle)) {
-      refuseDesign(`source '${id}' needs a place on the bench and a direction`, place);
+      refuseOptics(`source '${id}' needs a place on the bench and a direction`, place, "offBench");
     }
     checkRays(source, place, bench.width + bench.height);
     rays += rayCount(source);
   });
   if (rays > opticsLimits.totalRays) {
-    refuseDesign(`more than ${opticsLimits.totalRays} rays`, "sources", "limit_exceeded");
+    refuseOptics(
+      `more than ${opticsLimits.totalRays} rays`,
+      "sources",
+      { reason: "tooMany", most: opticsLimits.totalRays },
+      "limit_exceeded",
+    );
   }
 
   for (const [name, elements] of Object.entries({ mirrors, lenses, blocks, screens })) {
@@ -88,10 +108,10 @@ export function validateOpticsDesign(design: OpticsDesign): void {
       takeElementId(element, place);
       const { id, angle, length } = element;
       if (!Number.isFinite(angle) || !isPositive(length)) {
-        refuseDesign(`'${id}' needs a direction and a length above 0`, place);
+        refuseOptics(`'${id}' needs a direction and a length above 0`, place, "positive");
       }
       if (!segmentEnds(element).every(onBench))
-        refuseDesign(`'${id}' must lie on the bench`, place);
+        refuseOptics(`'${id}' must lie on the bench`, place, "offBench");
       if (name === "lenses") checkFocal(element as OpticsLens, place);
       if (name === "blocks") checkGap(element, place);
     });
@@ -103,20 +123,26 @@ export function validateOpticsDesign(design: OpticsDesign): void {
     takeElementId(medium, place);
     const { id, material } = medium;
     if (!materialIds.has(material)) {
-      refuseDesign(`medium '${id}': material '${material}' does not exist`, `${place}/material`);
+      refuseOptics(
+        `medium '${id}': material '${material}' does not exist`,
+        `${place}/material`,
+        "missing",
+      );
     }
     checkShape(medium, place, onBench);
     const corners = mediumCorners(medium);
-    if (!corners.every(onBench)) refuseDesign(`medium '${id}' must lie on the bench`, place);
+    if (!corners.every(onBench))
+      refuseOptics(`medium '${id}' must lie on the bench`, place, "offBench");
     const sides = outline(corners);
     if (sides.some((side, k) => sides.slice(k + 1).some(other => segmentsCross(side, other)))) {
-      refuseDesign(`medium '${id}': its edges cross each other`, place);
+      refuseOptics(`medium '${id}': its edges cross each other`, place, "overlap");
     }
     for (const other of earlier) {
       if (overlap(corners, other.corners)) {
-        refuseDesign(
+        refuseOptics(
           `media '${other.id}' and '${id}' overlap: a point would be in two materials`,
           place,
+          "twoMaterials",
         );
       }
     }
@@ -134,14 +160,15 @@ function checkRays(source: OpticsSource, place: string, longestWidth: number): v
   const count = rayCount(source);
   const whole = Number.isInteger(count) && count > 0;
   if (!whole || count > opticsLimits.rays) {
-    refuseDesign(
+    refuseOptics(
       `source '${id}': 1 to ${opticsLimits.rays} rays`,
       `${place}/rays`,
+      { reason: "between", lowest: 1, highest: opticsLimits.rays },
       whole ? "limit_exceeded" : "invalid_design",
     );
   }
   if (type === "beam" && !(isPositive(width) && width <= longestWidth)) {
-    refuseDesign(`beam '${id}' needs a width`, `${place}/width`);
+    refuseOptics(`beam '${id}' needs a width`, `${place}/width`, "positive");
   }
   if (type === "point") {
     requireRange(spread, spreadRange, `point source '${id}': spread`, `${place}/spread`);
@@ -150,16 +177,21 @@ function checkRays(source: OpticsSource, place: string, longestWidth: number): v
 
 function checkFocal({ id, focal }: OpticsLens, place: string): void {
   if (typeof focal !== "number" || !inRange(Math.abs(focal), focalRange)) {
-    refuseDesign(
+    refuseOptics(
       `lens '${id}': focal length 1 to 1000 cm (negative: a diverging lens)`,
       `${place}/focal`,
+      outside(focalRange),
     );
   }
 }
 
 function checkGap({ id, gap, length }: OpticsBlock, place: string): void {
   if (gap !== undefined && !(isPositive(gap) && gap < length)) {
-    refuseDesign(`block '${id}': the gap is shorter than the block`, `${place}/gap`);
+    refuseOptics(
+      `block '${id}': the gap is shorter than the block`,
+      `${place}/gap`,
+      outOfBounds(0, length),
+    );
   }
 }
 
@@ -173,9 +205,10 @@ function checkShape(medium: OpticsMedium, place: string, onBench: (point: Point)
       points.length <= opticsLimits.corners &&
       points.every(point => Array.isArray(point) && onBench(point));
     if (!corners) {
-      refuseDesign(
+      refuseOptics(
         `medium '${id}': 3 to ${opticsLimits.corners} corners on the bench`,
         `${place}/points`,
+        "offBench",
       );
     }
     return;
@@ -184,7 +217,7 @@ function checkShape(medium: OpticsMedium, place: string, onBench: (point: Point)
   const rectangle =
     shape === "rect" && isPositive(w) && isPositive(h) && [x, y, angle].every(Number.isFinite);
   if (!rectangle) {
-    refuseDesign(`medium '${id}' is a rectangle (x, y, w, h) or a polygon`, place);
+    refuseOptics(`medium '${id}' is a rectangle (x, y, w, h) or a polygon`, place);
   }
 }
 

@@ -54,7 +54,7 @@ export const pcbEditing: DesignEditing<PcbDesign, PcbEditorOptions> = {
       review.refuse(`the board has no ${layer} layer`, `/layers/${k}`);
     });
     if (operations.includes("via") && !via) {
-      review.refuse("placing vias needs the via size ('via')");
+      review.lacks("choices", "placing vias needs the via size ('via')");
     }
   },
 };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
+import { DesignRun, messagesOf, refusalOf } from "../../testing/designRuns.ts";
 import { emptyBoard } from "../../testing/emptyBoard.ts";
 import type { PcbDesign, PcbTrace } from "./document.ts";
 import type { PcbEditorOptions } from "./editing.ts";
@@ -162,7 +162,9 @@ test("an edit stays within the task", () => {
     ],
   ];
   for (const [change, task, problems] of cases) {
-    expect(pcbRules.editProblems(board, { ...board, ...change }, task)).toEqual(problems);
+    expect(messagesOf(pcbRules.editProblems(board, { ...board, ...change }, task))).toEqual(
+      problems,
+    );
   }
 });
 

@@ -1,3 +1,4 @@
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
@@ -5,6 +6,7 @@ import type { PcbComponent, PcbDesign, PcbVia } from "./document.ts";
 import { pcbDefinitions } from "./document.ts";
 import { type PcbEditorOptions, type PcbOperation, pcbEditing } from "./editing.ts";
 import { pcbIssueCodes } from "./issues.ts";
+import type { PcbRefusal } from "./refusals.ts";
 import { validatePcbDesign } from "./validate.ts";
 
 /** How the laboratory handles designs of the kind `pcb`. */
@@ -49,7 +51,11 @@ function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
 /**
  * Returns one sentence for each difference between two valid boards that the task doesn't allow.
  */
-function pcbEditProblems(lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOptions): string[] {
+function pcbEditProblems(
+  lesson: PcbDesign,
+  edited: PcbDesign,
+  task: PcbEditorOptions,
+): PcbRefusal[] {
   const allowed = new Set(task.operations);
   return [
     ...frozenMemberProblems(lesson, edited, [
@@ -73,11 +79,11 @@ function componentProblems(
   edited: PcbComponent[],
   task: PcbEditorOptions,
   allowed: Operations,
-): string[] {
-  const problems: string[] = [];
+): PcbRefusal[] {
+  const problems: PcbRefusal[] = [];
   const originals = byId(lesson);
   if (edited.length !== lesson.length || edited.some(({ id }) => !originals.has(id))) {
-    problems.push("components cannot be added or removed");
+    problems.push(notOffered("components cannot be added or removed"));
   }
   for (const component of edited) {
     const { id } = component;
@@ -87,17 +93,17 @@ function componentProblems(
       component.footprint === original.footprint &&
       sameValue(component.label, original.label) &&
       sameValue(component.nameKey, original.nameKey);
-    if (!keepsIdentity) problems.push(`component '${id}' keeps its footprint and name`);
+    if (!keepsIdentity) problems.push(notOffered(`component '${id}' keeps its footprint and name`));
     const moved = component.x !== original.x || component.y !== original.y;
     const turned = component.rotation !== original.rotation;
     if ((moved || turned) && task.locked?.includes(id)) {
-      problems.push(`component '${id}' is locked`);
+      problems.push(refusal(`component '${id}' is locked`, { reason: "lockedPart", part: id }));
     }
     if (moved && !allowed.has("move")) {
-      problems.push("moving components is not part of this task");
+      problems.push(notOffered("moving components is not part of this task"));
     }
     if (turned && !allowed.has("rotate")) {
-      problems.push("turning components is not part of this task");
+      problems.push(notOffered("turning components is not part of this task"));
     }
   }
   return problems;
@@ -108,7 +114,7 @@ function traceProblems(
   edited: PcbDesign,
   task: PcbEditorOptions,
   allowed: Operations,
-): string[] {
+): PcbRefusal[] {
   const problems = removalProblems("trace", lesson.traces, edited.traces, allowed);
   const originals = byId(lesson.traces);
   const layers = task.layers ?? lesson.rules.layers;
@@ -118,17 +124,24 @@ function traceProblems(
     if (original) {
       if (!sameValue(trace, original)) {
         problems.push(
-          `trace '${id}' of the lesson cannot be changed (remove it and draw a new one)`,
+          notOffered(
+            `trace '${id}' of the lesson cannot be changed (remove it and draw a new one)`,
+          ),
         );
       }
       continue;
     }
-    if (!allowed.has("route")) problems.push("drawing traces is not part of this task");
+    if (!allowed.has("route")) problems.push(notOffered("drawing traces is not part of this task"));
     if (!offersWithin1e9(task.traceWidths, width)) {
-      problems.push(`trace '${id}' has width ${width} mm, not one the task offers`);
+      problems.push(notOffered(`trace '${id}' has width ${width} mm, not one the task offers`));
     }
     if (!layers.includes(layer)) {
-      problems.push(`trace '${id}' is on the ${layer} layer, which this task does not use`);
+      problems.push(
+        refusal(
+          `trace '${id}' is on the ${layer} layer, which this task does not use`,
+          "unusedSide",
+        ),
+      );
     }
   }
   return problems;
@@ -139,7 +152,7 @@ function viaProblems(
   edited: PcbVia[],
   task: PcbEditorOptions,
   allowed: Operations,
-): string[] {
+): PcbRefusal[] {
   const problems = removalProblems("via", lesson, edited, allowed);
   const originals = byId(lesson);
   for (const via of edited) {
@@ -147,15 +160,15 @@ function viaProblems(
     const original = originals.get(id);
     if (original) {
       if (!sameValue(via, original)) {
-        problems.push(`via '${id}' of the lesson cannot be changed`);
+        problems.push(notOffered(`via '${id}' of the lesson cannot be changed`));
       }
     } else if (!allowed.has("via") || !task.via) {
-      problems.push("placing vias is not part of this task");
+      problems.push(notOffered("placing vias is not part of this task"));
     } else if (
       !offersWithin1e9([task.via.drill], drill) ||
       !offersWithin1e9([task.via.diameter], diameter)
     ) {
-      problems.push(`via '${id}' is not the size the task offers`);
+      problems.push(notOffered(`via '${id}' is not the size the task offers`));
     }
   }
   return problems;
@@ -166,12 +179,12 @@ function removalProblems(
   lesson: { id: string }[],
   edited: { id: string }[],
   allowed: Operations,
-): string[] {
+): PcbRefusal[] {
   if (allowed.has("delete")) return [];
   const kept = byId(edited);
   return lesson
     .filter(({ id }) => !kept.has(id))
-    .map(({ id }) => `${noun} '${id}' cannot be removed in this task`);
+    .map(({ id }) => refusal(`${noun} '${id}' cannot be removed in this task`, "lessonCopper"));
 }
 
 function checkPcbReferences(design: PcbDesign, report: ProblemReport): void {

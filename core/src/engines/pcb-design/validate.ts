@@ -1,6 +1,7 @@
 import { requireAtMost, requireList, takeId } from "../designChecks.ts";
-import { isPositive, refuseDesign } from "../designEngine.ts";
+import { isPositive } from "../designEngine.ts";
 import { type PcbDesign, type PcbFootprint, type PcbRules, pcbLimits } from "./document.ts";
+import { refusePcb } from "./refusals.ts";
 
 /**
  * Throws an `EngineError` for the first fault in a design without parameter references. Mistakes
@@ -9,14 +10,19 @@ import { type PcbDesign, type PcbFootprint, type PcbRules, pcbLimits } from "./d
  */
 export function validatePcbDesign(design: PcbDesign): void {
   if (typeof design !== "object" || design?.kind !== "pcb") {
-    refuseDesign("the design is not a printed circuit board", "kind");
+    refusePcb("the design is not a printed circuit board", "kind");
   }
   const { board } = design;
   if (!isPositive(board?.width) || !isPositive(board.height)) {
-    refuseDesign("board width and height must be positive numbers", "board");
+    refusePcb("board width and height must be positive numbers", "board", "positive");
   }
   if (Math.max(board.width, board.height) > pcbLimits.board) {
-    refuseDesign(`boards are at most ${pcbLimits.board} mm`, "board", "limit_exceeded");
+    refusePcb(
+      `boards are at most ${pcbLimits.board} mm`,
+      "board",
+      { reason: "atMost", highest: pcbLimits.board },
+      "limit_exceeded",
+    );
   }
   checkRules(design.rules);
   for (const list of ["footprints", "components", "nets", "traces", "vias"] as const) {
@@ -42,11 +48,15 @@ export function validatePcbDesign(design: PcbDesign): void {
     takeId(partIds, component, partRefusal, place);
     const padCount = padCounts.get(component.footprint);
     if (padCount === undefined) {
-      refuseDesign(`footprint '${component.footprint}' does not exist`, `${place}/footprint`);
+      refusePcb(
+        `footprint '${component.footprint}' does not exist`,
+        `${place}/footprint`,
+        "missing",
+      );
     }
     const { x, y, rotation } = component;
     if (!Number.isFinite(x) || !Number.isFinite(y) || ![0, 90, 180, 270].includes(rotation)) {
-      refuseDesign("a component needs finite x, y and a rotation of 0, 90, 180 or 270", place);
+      refusePcb("a component needs finite x, y and a rotation of 0, 90, 180 or 270", place);
     }
     pads += padCount;
   });
@@ -60,7 +70,7 @@ export function validatePcbDesign(design: PcbDesign): void {
       Array.isArray(net.pads) &&
       net.pads.length <= pcbLimits.padsPerNet &&
       net.pads.every(pad => typeof pad === "string" && pad.length <= 73);
-    if (!listsPads) refuseDesign("a net lists pad references (component.pad)", `${place}/pads`);
+    if (!listsPads) refusePcb("a net lists pad references (component.pad)", `${place}/pads`);
   });
 
   let segments = 0;
@@ -69,15 +79,19 @@ export function validatePcbDesign(design: PcbDesign): void {
     takeId(partIds, trace, partRefusal, place);
     const { layer, width, points, net } = trace;
     if (layer !== "top" && layer !== "bottom") {
-      refuseDesign("a trace is on 'top' or 'bottom'", `${place}/layer`);
+      refusePcb("a trace is on 'top' or 'bottom'", `${place}/layer`);
     }
-    if (!isPositive(width)) refuseDesign("a trace width must be positive", `${place}/width`);
+    if (!isPositive(width))
+      refusePcb("a trace width must be positive", `${place}/width`, "positive");
     if (!Array.isArray(points) || points.length < 2 || !points.every(isPoint)) {
-      refuseDesign("a trace has at least two finite points", `${place}/points`);
+      refusePcb("a trace has at least two finite points", `${place}/points`);
     }
-    requireAtMost(pcbLimits.pointsPerTrace, points.length, "points in a trace", `${place}/points`);
+    if (points.length > pcbLimits.pointsPerTrace) {
+      const refusal = `more than ${pcbLimits.pointsPerTrace} points in a trace`;
+      refusePcb(refusal, `${place}/points`, "maxCorners", "limit_exceeded");
+    }
     if (net !== undefined && !netIds.has(net)) {
-      refuseDesign(`net '${net}' does not exist`, `${place}/net`);
+      refusePcb(`net '${net}' does not exist`, `${place}/net`, "missing");
     }
     segments += points.length - 1;
   });
@@ -88,7 +102,7 @@ export function validatePcbDesign(design: PcbDesign): void {
     takeId(partIds, via, partRefusal, place);
     const { x, y, drill, diameter } = via;
     if (!isPoint([x, y]) || !isPositive(drill) || !isPositive(diameter)) {
-      refuseDesign("a via needs finite x, y and positive drill and diameter", place);
+      refusePcb("a via needs finite x, y and positive drill and diameter", place, "positive");
     }
   });
 }
@@ -96,51 +110,64 @@ export function validatePcbDesign(design: PcbDesign): void {
 function checkRules(rules: PcbRules): void {
   const layers: readonly unknown[] = rules?.layers;
   if (!Array.isArray(layers) || layers.length === 0) {
-    refuseDesign("rules.layers is required", "rules/layers");
+    refusePcb("rules.layers is required", "rules/layers");
   }
   if (layers.length > 2) {
-    refuseDesign("at most two copper layers are supported", "rules/layers", "limit_exceeded");
+    refusePcb(
+      "at most two copper layers are supported",
+      "rules/layers",
+      { reason: "tooMany", most: 2 },
+      "limit_exceeded",
+    );
   }
   const known = layers.every(layer => layer === "top" || layer === "bottom");
   if (!known || new Set(layers).size < layers.length || !layers.includes("top")) {
-    refuseDesign("layers are 'top' and optionally 'bottom'", "rules/layers", "unsupported_feature");
+    refusePcb(
+      "layers are 'top' and optionally 'bottom'",
+      "rules/layers",
+      "value",
+      "unsupported_feature",
+    );
   }
   for (const key of ["minTraceWidth", "minClearance", "minViaDrill", "minAnnularRing"] as const) {
     if (!isPositive(rules[key])) {
-      refuseDesign(`rules.${key} must be a positive number`, `rules/${key}`);
+      refusePcb(`rules.${key} must be a positive number`, `rules/${key}`, "positive");
     }
   }
   if (!Number.isFinite(rules.edgeClearance) || rules.edgeClearance < 0) {
-    refuseDesign("rules.edgeClearance must be a number >= 0", "rules/edgeClearance");
+    refusePcb("rules.edgeClearance must be a number >= 0", "rules/edgeClearance", {
+      reason: "atLeast",
+      lowest: 0,
+    });
   }
 }
 
 function checkFootprint({ pads, body }: PcbFootprint, place: string): void {
   if (!Array.isArray(pads) || pads.length === 0) {
-    refuseDesign("a footprint needs pads", `${place}/pads`);
+    refusePcb("a footprint needs pads", `${place}/pads`);
   }
   requireAtMost(pcbLimits.padsPerFootprint, pads.length, "pads in a footprint", `${place}/pads`);
   const ids = new Set<string>();
   pads.forEach((pad, j) => {
     const padPlace = `${place}/pads/${j}`;
     if (typeof pad?.id !== "string" || !/^[a-z0-9]{1,8}$/.test(pad.id) || ids.has(pad.id)) {
-      refuseDesign("pad ids must be unique within a footprint", padPlace);
+      refusePcb("pad ids must be unique within a footprint", padPlace);
     }
     ids.add(pad.id);
     const { x, y, w, h, shape, drill } = pad;
     const shaped = isPositive(w) && isPositive(h) && (shape === "rect" || shape === "round");
     if (!isPoint([x, y]) || !shaped) {
-      refuseDesign("a pad needs finite x, y, positive w, h and a shape", padPlace);
+      refusePcb("a pad needs finite x, y, positive w, h and a shape", padPlace);
     }
     if (shape === "round" && w !== h) {
-      refuseDesign("a round pad has w = h (its diameter)", padPlace);
+      refusePcb("a round pad has w = h (its diameter)", padPlace);
     }
     if (drill !== undefined && !(isPositive(drill) && drill < Math.min(w, h))) {
-      refuseDesign("a drill must be positive and smaller than the pad", padPlace);
+      refusePcb("a drill must be positive and smaller than the pad", padPlace);
     }
   });
   if (![body?.w, body?.h, body?.height].every(isPositive)) {
-    refuseDesign("a footprint body needs positive w, h and height", `${place}/body`);
+    refusePcb("a footprint body needs positive w, h and height", `${place}/body`);
   }
 }
 

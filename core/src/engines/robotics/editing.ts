@@ -53,10 +53,10 @@ export const robotEditing: DesignEditing<RobotDesign, RobotEditorOptions> = {
       ["sensors", "sensors"],
     ] as const) {
       if (!operations.includes(operation) || isOffered(options[choices])) continue;
-      review.refuse(`changing the ${operation} needs the choices offered ('${choices}')`);
+      review.lacks("choices", `changing the ${operation} needs the choices offered ('${choices}')`);
     }
     if (operations.includes("program") && !program) {
-      review.refuse("editing the program needs the program editor's options ('program')");
+      review.lacks("choices", "editing the program needs the program editor's options ('program')");
     }
     const ids = (sensors as { id?: unknown }[]).map(({ id }) => id);
     if (new Set(ids).size < ids.length) {

@@ -1,12 +1,11 @@
 import { describe, expect, test } from "vitest";
 import type { BodyState, EngineSnapshot, EngineState } from "../../protocol/messages.ts";
-import { DesignRun, refusalOf } from "../../testing/designRuns.ts";
+import { DesignRun, messagesOf, reasonOf, refusalOf } from "../../testing/designRuns.ts";
 import type { ProgramDesign } from "../automation/document.ts";
 import type { RobotDesign, RobotField, RobotParts, RobotSensor } from "./document.ts";
 import { type RobotEditorOptions, robotOperations } from "./editing.ts";
 import { RoboticsEngine } from "./engine.ts";
 import { onLine, rayDistance } from "./field.ts";
-import { readRobotRefusal } from "./refusals.ts";
 import { robotRules } from "./rules.ts";
 import type { RobotReport } from "./simulation.ts";
 
@@ -510,24 +509,24 @@ describe("robot rules", () => {
       ],
     ];
     for (const [edited, task, problems] of cases) {
-      expect(robotRules.editProblems(lesson, edited as RobotDesign, task)).toEqual(problems);
+      expect(messagesOf(robotRules.editProblems(lesson, edited as RobotDesign, task))).toEqual(
+        problems,
+      );
     }
 
-    const reasons: [string, string][] = [
-      ["this wheels is not offered in this task", "offer"],
-      ["program: state 'go': output 'r' is not offered in this task", "offer"],
-      ["program: the initial state 'gone' does not exist", "initial"],
-      [refusal(robot({}, { start: { x: 0, y: 0, heading: 0 } })), "start"],
-      ...(["eye near2 linked", "eye dark distance", "floor near line"] as const).map(
-        (link): [string, string] => {
+    const reasons: [RobotDesign, string][] = [
+      [robot({}, { start: { x: 0, y: 0, heading: 0 } }), "blockedStart"],
+      [robot({}, {}, { program: { ...program, initial: "gone" } }), "initialState"],
+      ...(["eye near2 linkedTwice", "eye dark distanceInput", "floor near lineInput"] as const).map(
+        (link): [RobotDesign, string] => {
           const [sensor = "", input = "", reason = ""] = link.split(" ");
           const links = { sensors: [{ sensor, input }] };
-          return [refusal(robot({}, { sensors: [eye, floor] }, { links })), reason];
+          return [robot({}, { sensors: [eye, floor] }, { links }), reason];
         },
       ),
     ];
-    for (const [message, reason] of reasons) {
-      expect(readRobotRefusal(message)?.reason, message).toBe(reason);
+    for (const [design, reason] of reasons) {
+      expect(reasonOf(() => robotRules.validate(design))?.reason).toBe(reason);
     }
   });
 });

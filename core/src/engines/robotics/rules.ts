@@ -1,10 +1,11 @@
+import { notOffered } from "../../protocol/refusal.ts";
 import { programEditProblems, programValueUnit } from "../automation/rules.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
 import { motorSides, type RobotDesign, robotDefinitions } from "./document.ts";
 import { type RobotEditorOptions, robotEditing } from "./editing.ts";
-import { partNotOffered, sensorNotOffered } from "./refusals.ts";
+import type { RobotRefusal } from "./refusals.ts";
 import { validateRobotDesign } from "./validate.ts";
 
 const fieldUnits = unitTable({
@@ -89,8 +90,12 @@ function robotEditProblems(
   lesson: RobotDesign,
   edited: RobotDesign,
   task: RobotEditorOptions,
-): string[] {
-  const problems = frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "field"]);
+): RobotRefusal[] {
+  const problems: RobotRefusal[] = frozenMemberProblems(lesson, edited, [
+    "kind",
+    "schemaVersion",
+    "field",
+  ]);
   const allowed = new Set(task.operations);
   const [before, after] = [lesson.robot, edited.robot];
   const isAmong = (offered: readonly object[] | undefined, choice: object) =>
@@ -104,17 +109,22 @@ function robotEditProblems(
   };
   for (const part of ["chassis", "wheels", "motors", "battery"] as const) {
     if (sameValue(before[part], after[part])) continue;
-    if (!allowed.has(part)) problems.push(`the ${part} cannot be changed in this task`);
-    else if (!isAmong(partChoices[part], after[part])) problems.push(partNotOffered(part));
+    if (!allowed.has(part)) problems.push(notOffered(`the ${part} cannot be changed in this task`));
+    else if (!isAmong(partChoices[part], after[part])) {
+      problems.push(notOffered(`this ${part} is not offered in this task`));
+    }
   }
   if (!sameValue(before.start, after.start) && !allowed.has("start")) {
-    problems.push("the start cannot be changed in this task");
+    problems.push(notOffered("the start cannot be changed in this task"));
   }
   if (!sameValue(before.sensors, after.sensors)) {
-    if (!allowed.has("sensors")) problems.push("the sensors cannot be changed in this task");
+    if (!allowed.has("sensors"))
+      problems.push(notOffered("the sensors cannot be changed in this task"));
     else {
       const foreign = after.sensors.filter(sensor => !isAmong(task.sensors, sensor));
-      problems.push(...foreign.map(({ id }) => sensorNotOffered(id)));
+      problems.push(
+        ...foreign.map(({ id }) => notOffered(`sensor '${id}' is not offered in this task`)),
+      );
     }
   }
   const parts = new Set([...Object.keys(partChoices), "start", "sensors"]);
@@ -123,14 +133,17 @@ function robotEditProblems(
   }
 
   if (!sameValue(lesson.links, edited.links) && !allowed.has("wiring")) {
-    problems.push("the wiring cannot be changed in this task");
+    problems.push(notOffered("the wiring cannot be changed in this task"));
   }
   if (!sameValue(lesson.program, edited.program)) {
-    if (!allowed.has("program")) problems.push("the program cannot be changed in this task");
+    if (!allowed.has("program"))
+      problems.push(notOffered("the program cannot be changed in this task"));
     else {
       const options = task.program ?? { operations: [] };
       const inProgram = programEditProblems(lesson.program, edited.program, options);
-      problems.push(...inProgram.map(problem => `program: ${problem}`));
+      problems.push(
+        ...inProgram.map(({ message, why }) => ({ message: `program: ${message}`, why })),
+      );
     }
   }
   return problems;

@@ -1,22 +1,16 @@
 import { EngineError } from "../../protocol/engine.ts";
 import { validateProgramDesign } from "../automation/validate.ts";
-import { inRange, takeId } from "../designChecks.ts";
-import { isPositive, refuseDesign } from "../designEngine.ts";
+import { inRange, outside, takeId } from "../designChecks.ts";
+import { isPositive } from "../designEngine.ts";
 import { type RobotDesign, type RobotField, type RobotParts, robotLimits } from "./document.ts";
 import { robotBlocked, robotRadius } from "./field.ts";
-import {
-  distanceNeedsNumber,
-  lineNeedsBool,
-  linkedTwice,
-  startBlocked,
-  startOutside,
-} from "./refusals.ts";
+import { refuseRobot } from "./refusals.ts";
 import { longestReading } from "./sensors.ts";
 
 /** Throws an `EngineError` for the first fault in a robot without parameter references. */
 export function validateRobotDesign(design: RobotDesign): void {
   if (typeof design !== "object" || design?.kind !== "robot") {
-    refuseDesign("the design is not a robot", "kind");
+    refuseRobot("the design is not a robot", "kind");
   }
   checkField(design.field);
   checkRobot(design.robot, design.field);
@@ -25,7 +19,7 @@ export function validateRobotDesign(design: RobotDesign): void {
   } catch (thrown) {
     if (!(thrown instanceof EngineError)) throw thrown;
     const path = thrown.path.replace(/^design/, "design/program");
-    throw new EngineError(thrown.code, `program: ${thrown.message}`, path);
+    throw new EngineError(thrown.code, `program: ${thrown.message}`, path, thrown.why);
   }
   checkLinks(design);
 }
@@ -34,7 +28,10 @@ function checkField(field: RobotField): void {
   const { field: longest, linePoints } = robotLimits;
   const { width, height } = field ?? {};
   if (!isPositiveUpTo(longest, width) || !isPositiveUpTo(longest, height)) {
-    refuseDesign(`the field is at most ${longest} m on each side`, "field");
+    refuseRobot(`the field is at most ${longest} m on each side`, "field", {
+      reason: "atMost",
+      highest: longest,
+    });
   }
   const taken = new Set<unknown>();
   const isNewId = (id: unknown) => {
@@ -51,7 +48,7 @@ function checkField(field: RobotField): void {
     const fits = x + w <= width + 1e-9 && y + h <= height + 1e-9;
     if (!isNewId(id) || !isInside(x, y, field) || !isPositive(w) || !isPositive(h) || !fits) {
       const refusal = "an obstacle is a box inside the field with a unique id";
-      refuseDesign(refusal, `field/obstacles/${i}`);
+      refuseRobot(refusal, `field/obstacles/${i}`, "outside");
     }
   });
 
@@ -65,12 +62,12 @@ function checkField(field: RobotField): void {
       points.every(point => Array.isArray(point) && isInside(point[0], point[1], field));
     if (!isNewId(id) || !isPositiveUpTo(0.2, width) || !drawn) {
       const refusal = `a line has a width up to 0.2 m and 2 to ${linePoints} points inside the field`;
-      refuseDesign(refusal, `field/lines/${i}`);
+      refuseRobot(refusal, `field/lines/${i}`, "outside");
     }
   });
 
   if (goal !== undefined && !(isInside(goal?.x, goal?.y, field) && isPositive(goal.r))) {
-    refuseDesign("the goal is a circle inside the field", "field/goal");
+    refuseRobot("the goal is a circle inside the field", "field/goal", "outside");
   }
 
   requireFew("checkpoints", checkpoints, "field/checkpoints");
@@ -78,7 +75,7 @@ function checkField(field: RobotField): void {
     const { id, x, y, r } = checkpoint ?? {};
     if (!isNewId(id) || !isInside(x, y, field) || !isPositiveUpTo(2, r)) {
       const refusal = "a checkpoint is a circle inside the field with a unique id";
-      refuseDesign(refusal, `field/checkpoints/${i}`);
+      refuseRobot(refusal, `field/checkpoints/${i}`, "outside");
     }
   });
 }
@@ -87,27 +84,42 @@ function checkRobot(robot: RobotParts, field: RobotField): void {
   const { chassis, wheels, motors, battery, start, sensors } = robot ?? {};
   const sized = isPositiveUpTo(1, chassis?.length) && isPositiveUpTo(1, chassis.width);
   if (!sized || !isPositive(chassis.mass)) {
-    refuseDesign("the chassis needs a length and width up to 1 m and a mass", "robot/chassis");
+    refuseRobot(
+      "the chassis needs a length and width up to 1 m and a mass",
+      "robot/chassis",
+      sized ? "positive" : outside([0, 1]),
+    );
   }
   if (!isPositiveUpTo(0.2, wheels?.radius) || !isPositiveUpTo(1, wheels.track)) {
-    refuseDesign("wheels need a radius up to 0.2 m and a track up to 1 m", "robot/wheels");
+    refuseRobot(
+      "wheels need a radius up to 0.2 m and a track up to 1 m",
+      "robot/wheels",
+      outside([0, isPositiveUpTo(0.2, wheels?.radius) ? 1 : 0.2]),
+    );
   }
   if (!isPositiveUpTo(1000, motors?.maxRpm) || !inRange(motors.timeConstant, [0, 5])) {
     const refusal = "motors need a speed up to 1000 rpm and a time constant up to 5 s";
-    refuseDesign(refusal, "robot/motors");
+    refuseRobot(
+      refusal,
+      "robot/motors",
+      outside([0, isPositiveUpTo(1000, motors?.maxRpm) ? 5 : 1000]),
+    );
   }
   if (!isPositiveUpTo(24, battery?.voltage) || !isPositiveUpTo(24, battery.ratedVoltage)) {
-    refuseDesign("the battery needs a voltage up to 24 V", "robot/battery");
+    refuseRobot("the battery needs a voltage up to 24 V", "robot/battery", outside([0, 24]));
   }
   if (!isInside(start?.x, start?.y, field) || !Number.isFinite(start.heading)) {
-    refuseDesign(startOutside, "robot/start");
+    refuseRobot("the robot starts inside the field", "robot/start", "blockedStart");
   }
   if (robotBlocked(start.x, start.y, robotRadius(chassis), field)) {
-    refuseDesign(startBlocked, "robot/start");
+    refuseRobot("the robot starts touching a wall or an obstacle", "robot/start", "blockedStart");
   }
 
   if (!Array.isArray(sensors)) {
-    refuseDesign(`at most ${robotLimits.sensors} sensors`, "robot/sensors");
+    refuseRobot(`at most ${robotLimits.sensors} sensors`, "robot/sensors", {
+      reason: "tooMany",
+      most: robotLimits.sensors,
+    });
   }
   requireFew("sensors", sensors, "robot/sensors");
   const taken = new Set<string>();
@@ -116,12 +128,15 @@ function checkRobot(robot: RobotParts, field: RobotField): void {
     const refusal = "a sensor needs a unique id and a place on the robot";
     takeId(taken, sensor, refusal, place);
     const { type, x, y, angle, range } = sensor;
-    if (!inRange(x, [-0.5, 0.5]) || !inRange(y, [-0.5, 0.5])) refuseDesign(refusal, place);
+    if (!inRange(x, [-0.5, 0.5]) || !inRange(y, [-0.5, 0.5])) {
+      refuseRobot(refusal, place, "outside");
+    }
     const sees = type === "distance" && Number.isFinite(angle) && isPositiveUpTo(10, range);
     if (type !== "line" && !sees) {
-      refuseDesign(
+      refuseRobot(
         "a sensor is a line sensor or a distance sensor with an angle and a range up to 10 m",
         place,
+        outside([0, 10]),
       );
     }
   });
@@ -136,22 +151,28 @@ function checkLinks({ robot, program, links }: RobotDesign): void {
   links?.sensors?.forEach((link, i) => {
     const place = `links/sensors/${i}`;
     const sensor = sensors.get(link?.sensor);
-    if (!sensor) refuseDesign(`sensor '${link?.sensor}' does not exist`, place);
+    if (!sensor) refuseRobot(`sensor '${link?.sensor}' does not exist`, place, "missing");
     const input = inputs.get(link.input);
-    if (!input || fed.has(link.input)) refuseDesign(linkedTwice(link.input), place);
+    if (!input || fed.has(link.input)) {
+      const refusal = `input '${link.input}' does not exist or is linked twice`;
+      refuseRobot(refusal, place, "linkedTwice");
+    }
     fed.add(link.input);
     if (sensor.type === "distance") {
       const longest = longestReading(sensor);
       const fits = input.type === "number" && input.min! <= 0 && input.max! >= longest;
-      if (!fits) refuseDesign(distanceNeedsNumber(longest), place);
+      if (!fits) {
+        const refusal = `a distance sensor needs a number input from 0 to at least ${longest} (cm)`;
+        refuseRobot(refusal, place, "distanceInput");
+      }
     } else if (input.type !== "bool") {
-      refuseDesign(lineNeedsBool, place);
+      refuseRobot("a line sensor needs a bool input", place, "lineInput");
     }
   });
   const set = program.test?.changes.find(({ input }) => fed.has(input));
   if (set) {
     const refusal = `input '${set.input}' comes from a sensor; the test cannot set it`;
-    refuseDesign(refusal, "program/test");
+    refuseRobot(refusal, "program/test", { reason: "fedInput", input: set.input });
   }
 
   const driven = new Set<unknown>();
@@ -159,13 +180,13 @@ function checkLinks({ robot, program, links }: RobotDesign): void {
     const place = `links/motors/${i}`;
     const { motor, output: id } = link ?? {};
     if ((motor !== "left" && motor !== "right") || driven.has(motor)) {
-      refuseDesign("a motor link names the left or the right motor once", place);
+      refuseRobot("a motor link names the left or the right motor once", place);
     }
     driven.add(motor);
     const output = outputs.get(id);
     const percent = output?.type === "number" && output.min! >= -100 && output.max! <= 100;
     if (output?.type !== "bool" && !percent) {
-      refuseDesign(`output '${id}' must be a bool or a number within -100..100 (%)`, place);
+      refuseRobot(`output '${id}' must be a bool or a number within -100..100 (%)`, place);
     }
   });
 }
@@ -176,7 +197,13 @@ function requireFew(
   place: string,
 ): void {
   const limit = robotLimits[name];
-  if (!(list.length <= limit)) refuseDesign(`at most ${limit} ${name}`, place, "limit_exceeded");
+  if (!(list.length <= limit))
+    refuseRobot(
+      `at most ${limit} ${name}`,
+      place,
+      { reason: "tooMany", most: limit },
+      "limit_exceeded",
+    );
 }
 
 function isPositiveUpTo(highest: number, value: unknown): value is number {

@@ -75,17 +75,17 @@ export const structureEditing: DesignEditing<StructureDesign, StructureEditorOpt
     review.known(fixedNodes, "fixedNodes", start.nodes, "node ");
     review.known(materials, "materials", start.materials, "material ");
     if (operations.includes("load") && !isOffered(loads)) {
-      review.refuse("hanging loads needs the loads offered ('loads')");
+      review.lacks("choices", "hanging loads needs the loads offered ('loads')");
     }
     if (operations.includes("support") && !isOffered(supportTypes)) {
-      review.refuse("changing supports needs the support types offered ('supportTypes')");
+      review.lacks("choices", "changing supports needs the support types offered ('supportTypes')");
     }
     const shapesBars = operations.includes("area") || operations.includes("add_member");
     if (shapesBars && !isOffered(areas)) {
-      review.refuse("new or changed bars need the areas offered ('areas')");
+      review.lacks("choices", "new or changed bars need the areas offered ('areas')");
     }
     if (operations.includes("add_node") && !area) {
-      review.refuse("adding nodes needs the building area ('area')");
+      review.lacks("choices", "adding nodes needs the building area ('area')");
     }
   },
 };

@@ -1,4 +1,5 @@
 import { EngineError } from "../../protocol/engine.ts";
+import type { StructureStop } from "./refusals.ts";
 
 /**
  * Why a truss cannot stand: a node can move along an axis without stretching a bar, or belongs to
@@ -17,18 +18,8 @@ export function instabilityError({ node, moves }: Instability, nodeIndex: number
   const message = moves
     ? `the structure is a mechanism: node '${node}' can move ${directions[moves]} without stretching a bar - add a bar or a support`
     : `node '${node}' is not held by any member`;
-  return new EngineError("unstable_structure", message, `design/nodes/${nodeIndex}`);
-}
-
-/**
- * Reads the node and the direction back out of a refusal's message, with or without the place that
- * the engine client appends, so that an editor can say it in the learner's language.
- */
-export function readInstability(message: string): Instability | null {
-  const mechanism = /node '([^']+)' can move (?:sideways \((x)\)|up and down \((y)\))/.exec(
-    message,
-  );
-  if (mechanism) return { node: mechanism[1]!, moves: mechanism[2] ? "x" : "y" };
-  const loose = /^node '([^']+)' is not held by any member/.exec(message);
-  return loose ? { node: loose[1]! } : null;
+  const why: StructureStop = moves
+    ? { reason: "canMove", node, dir: moves }
+    : { reason: "loose", node };
+  return new EngineError("unstable_structure", message, `design/nodes/${nodeIndex}`, why);
 }

@@ -1,9 +1,11 @@
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
 import { byId, frozenMemberProblems, insideArea, offersWithin1e9 } from "../editRules.ts";
 import { analyzeTruss } from "./analysis.ts";
 import { type StructureDesign, structureDefinitions, structureLimits } from "./document.ts";
 import { type StructureEditorOptions, structureEditing } from "./editing.ts";
+import type { StructureRefusal } from "./refusals.ts";
 import { validateStructureDesign } from "./validate.ts";
 
 const wholeUnits = unitTable({
@@ -76,8 +78,8 @@ function structureEditProblems(
   lesson: StructureDesign,
   edited: StructureDesign,
   task: StructureEditorOptions,
-): string[] {
-  const problems = frozenMemberProblems(lesson, edited, [
+): StructureRefusal[] {
+  const problems: StructureRefusal[] = frozenMemberProblems(lesson, edited, [
     "kind",
     "schemaVersion",
     "materials",
@@ -94,23 +96,25 @@ function structureEditProblems(
     if (kept) {
       const moved = kept.x !== x || kept.y !== y;
       if (moved && (fixed || !allowed.has("move_node"))) {
-        problems.push(`node '${id}' cannot be moved`);
+        problems.push(refusal(`node '${id}' cannot be moved`, { reason: "fixedNode", node: id }));
       }
     } else if (fixed || !allowed.has("delete")) {
-      problems.push(`node '${id}' cannot be removed`);
+      problems.push(refusal(`node '${id}' cannot be removed`, { reason: "fixedNode", node: id }));
     }
   }
   const newNodes = edited.nodes.filter(node => !lessonNodes.has(node.id));
   if (newNodes.length > 0 && !allowed.has("add_node")) {
-    problems.push("adding nodes is not part of this task");
+    problems.push(refusal("adding nodes is not part of this task", "noNewNodes"));
   }
   for (const { id, x, y } of newNodes) {
     if (task.area && !insideArea(task.area, x, y)) {
-      problems.push(`node '${id}' is outside the building area`);
+      problems.push(
+        refusal(`node '${id}' is outside the building area`, { reason: "outsideArea", node: id }),
+      );
     }
   }
   if (edited.nodes.length > (task.maxNodes ?? structureLimits.nodes)) {
-    problems.push("more nodes than the task allows");
+    problems.push(refusal("more nodes than the task allows", "maxNodes"));
   }
 
   const offeredMaterials = new Set(task.materials ?? lesson.materials.map(({ id }) => id));
@@ -118,32 +122,34 @@ function structureEditProblems(
     const { id, a, b, material, area } = member;
     const kept = editedMembers.get(id);
     if (!kept) {
-      if (!allowed.has("delete")) problems.push(`member '${id}' cannot be removed`);
+      if (!allowed.has("delete"))
+        problems.push(refusal(`member '${id}' cannot be removed`, "fixedMember"));
       continue;
     }
     const sameEnds = (kept.a === a && kept.b === b) || (kept.a === b && kept.b === a);
-    if (!sameEnds) problems.push(`member '${id}' keeps its nodes`);
+    if (!sameEnds) problems.push(refusal(`member '${id}' keeps its nodes`, "fixedMember"));
     const materialAllowed = allowed.has("material") && offeredMaterials.has(kept.material);
     if (kept.material !== material && !materialAllowed) {
-      problems.push(`member '${id}': this material change is not allowed`);
+      problems.push(notOffered(`member '${id}': this material change is not allowed`));
     }
     const areaAllowed = allowed.has("area") && offersWithin1e9(task.areas, kept.area);
     if (kept.area !== area && !areaAllowed) {
-      problems.push(`member '${id}': this area change is not allowed`);
+      problems.push(notOffered(`member '${id}': this area change is not allowed`));
     }
   }
   for (const { id, material, area } of edited.members) {
     if (lessonMembers.has(id)) continue;
-    if (!allowed.has("add_member")) problems.push("adding members is not part of this task");
+    if (!allowed.has("add_member"))
+      problems.push(notOffered("adding members is not part of this task"));
     if (!offeredMaterials.has(material)) {
-      problems.push(`member '${id}' uses a material the task does not offer`);
+      problems.push(notOffered(`member '${id}' uses a material the task does not offer`));
     }
     if (task.areas?.length && !offersWithin1e9(task.areas, area)) {
-      problems.push(`member '${id}' has an area the task does not offer`);
+      problems.push(notOffered(`member '${id}' has an area the task does not offer`));
     }
   }
   if (edited.members.length > (task.maxMembers ?? structureLimits.members)) {
-    problems.push("more members than the task allows");
+    problems.push(refusal("more members than the task allows", "maxMembers"));
   }
 
   const supportsOffered = edited.supports.every(({ type }) => task.supportTypes?.includes(type));
@@ -151,7 +157,7 @@ function structureEditProblems(
     design.supports.map(({ node, type }) => `${node} ${type}`);
   if (!sameItems(supportKeys(lesson), supportKeys(edited))) {
     if (!allowed.has("support") || !supportsOffered) {
-      problems.push("supports cannot be changed this way in this task");
+      problems.push(refusal("supports cannot be changed this way in this task", "fixedSupports"));
     }
   }
   const loadsOffered = edited.loads.every(({ fx, fy }) =>
@@ -161,7 +167,7 @@ function structureEditProblems(
     design.loads.map(({ node, fx, fy }) => `${node} ${fx} ${fy}`);
   if (!sameItems(loadKeys(lesson), loadKeys(edited))) {
     if (!allowed.has("load") || !loadsOffered) {
-      problems.push("loads cannot be changed this way in this task");
+      problems.push(refusal("loads cannot be changed this way in this task", "fixedLoads"));
     }
   }
   return problems;

@@ -4,11 +4,11 @@ import type { EngineError } from "../../protocol/engine.ts";
 import type { VornError } from "../../protocol/error.ts";
 import { EngineRegistry } from "../../protocol/registry.ts";
 import { validateJson } from "../../protocol/schema.ts";
+import { messagesOf, reasonOf } from "../../testing/designRuns.ts";
 import { analyzeTruss } from "./analysis.ts";
 import { type StructureDesign, structureDefinitions } from "./document.ts";
 import type { StructureEditorOptions } from "./editing.ts";
 import { StructuresEngine } from "./engine.ts";
-import { readInstability } from "./instability.ts";
 import { structureRules } from "./rules.ts";
 
 const steel = { id: "steel", E: 200, density: 7850, yield: 250 };
@@ -199,8 +199,8 @@ describe("truss analysis", () => {
     const [left, right] = triangle.supports;
     const rollers = [{ ...left!, type: "roller" as const }, right!];
     const cases: [string, StructureDesign, object][] = [
-      ["on two rollers", { ...triangle, supports: rollers }, { node: "top", moves: "x" }],
-      ["not held at all", { ...triangle, supports: [] }, { node: "right", moves: "y" }],
+      ["on two rollers", { ...triangle, supports: rollers }, { node: "top", dir: "x" }],
+      ["not held at all", { ...triangle, supports: [] }, { node: "right", dir: "y" }],
       [
         "hanging from a straight line",
         designOf({
@@ -211,7 +211,7 @@ describe("truss analysis", () => {
             { node: "n2", type: "pin" },
           ],
         }),
-        { node: "n1", moves: "y" },
+        { node: "n1", dir: "y" },
       ],
       [
         "with a stray node",
@@ -226,11 +226,11 @@ describe("truss analysis", () => {
       const message = refusal(() => structureRules.solvable(design));
       expect(message, name).toMatch(/^unstable_structure: /);
       expect(message, name).toContain(`[design/nodes/${index}]`);
-      expect(readInstability(message.slice("unstable_structure: ".length)), name).toEqual(
-        instability,
-      );
+      expect(
+        reasonOf(() => structureRules.solvable(design)),
+        name,
+      ).toMatchObject(instability);
     }
-    expect(readInstability("node ids must be unique")).toBeNull();
   });
 
   test("a truss close to a mechanism is right or refused", () => {
@@ -465,7 +465,13 @@ describe("structure rules", () => {
     ];
     for (const [change, task, problems] of cases) {
       expect(
-        structureRules.editProblems(lesson, { ...lesson, ...change }, { operations: [], ...task }),
+        messagesOf(
+          structureRules.editProblems(
+            lesson,
+            { ...lesson, ...change },
+            { operations: [], ...task },
+          ),
+        ),
       ).toEqual(problems);
     }
   });
@@ -542,7 +548,7 @@ describe("structures engine", () => {
       expect.unreachable();
     } catch (thrown) {
       expect((thrown as VornError).code).toBe("ENGINE_UNSTABLE_STRUCTURE");
-      expect(readInstability((thrown as VornError).message)).toMatchObject({ moves: "x" });
+      expect((thrown as VornError).why).toMatchObject({ reason: "canMove", dir: "x" });
     }
     expect(() => client.call("init", payload(triangle, "discrete"), "ready")).toThrow(
       "a truss analysis is static: integrator 'static' [determinism/integrator]",

@@ -1,7 +1,8 @@
 import { requireAtMost, requireList, takeId } from "../designChecks.ts";
-import { isPositive, refuseDesign } from "../designEngine.ts";
+import { isPositive } from "../designEngine.ts";
 import { byId } from "../editRules.ts";
 import { type StructureDesign, structureLimits } from "./document.ts";
+import { refuseStructure } from "./refusals.ts";
 
 const farthest = 1000; // metres from the origin, along each axis
 const shortestMember = 1e-9; // metres
@@ -9,7 +10,7 @@ const shortestMember = 1e-9; // metres
 /** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateStructureDesign(design: StructureDesign): void {
   if (design?.kind !== "structure") {
-    refuseDesign("the design is not a structure", "kind");
+    refuseStructure("the design is not a structure", "kind");
   }
   for (const list of ["materials", "nodes", "members", "supports", "loads"] as const) {
     requireList(design[list], list);
@@ -17,7 +18,7 @@ export function validateStructureDesign(design: StructureDesign): void {
   }
   const { gravity } = design;
   if (gravity !== undefined && !(Number.isFinite(gravity) && gravity >= 0)) {
-    refuseDesign("gravity must be a number >= 0", "gravity");
+    refuseStructure("gravity must be a number >= 0", "gravity", { reason: "atLeast", lowest: 0 });
   }
 
   const materials = new Set<string>();
@@ -25,7 +26,11 @@ export function validateStructureDesign(design: StructureDesign): void {
     const place = `materials/${i}`;
     takeId(materials, material, "material ids must be unique", place);
     if (![material.E, material.density, material.yield].every(isPositive)) {
-      refuseDesign(`material '${material.id}' needs positive E, density and yield`, place);
+      refuseStructure(
+        `material '${material.id}' needs positive E, density and yield`,
+        place,
+        "positive",
+      );
     }
   });
 
@@ -34,10 +39,15 @@ export function validateStructureDesign(design: StructureDesign): void {
     const place = `nodes/${i}`;
     takeId(nodeIds, node, "node ids must be unique", place);
     if (!Number.isFinite(node.x) || !Number.isFinite(node.y)) {
-      refuseDesign(`node '${node.id}' needs finite x and y`, place);
+      refuseStructure(`node '${node.id}' needs finite x and y`, place);
     }
     if (Math.max(Math.abs(node.x), Math.abs(node.y)) > farthest) {
-      refuseDesign(`node '${node.id}' is more than ${farthest} m away`, place, "limit_exceeded");
+      refuseStructure(
+        `node '${node.id}' is more than ${farthest} m away`,
+        place,
+        { reason: "outsideArea", node: node.id },
+        "limit_exceeded",
+      );
     }
   });
 
@@ -50,17 +60,31 @@ export function validateStructureDesign(design: StructureDesign): void {
     const { id, a, b, material, area } = member;
     const [start, end] = [nodes.get(a), nodes.get(b)];
     if (!start || !end || a === b) {
-      refuseDesign(`member '${id}' must join two different existing nodes`, place);
+      refuseStructure(
+        `member '${id}' must join two different existing nodes`,
+        place,
+        a === b ? "noLength" : "missing",
+      );
     }
     if (!materials.has(material)) {
-      refuseDesign(`member '${id}': material '${material}' does not exist`, `${place}/material`);
+      refuseStructure(
+        `member '${id}': material '${material}' does not exist`,
+        `${place}/material`,
+        "missing",
+      );
     }
-    if (!isPositive(area)) refuseDesign(`member '${id}' needs a positive area`, `${place}/area`);
+    if (!isPositive(area))
+      refuseStructure(`member '${id}' needs a positive area`, `${place}/area`, "positive");
     if (Math.hypot(end.x - start.x, end.y - start.y) < shortestMember) {
-      refuseDesign(`member '${id}' has zero length`, place);
+      refuseStructure(`member '${id}' has zero length`, place, "noLength");
     }
     const ends = [a, b].sort().join(" ");
-    if (joined.has(ends)) refuseDesign(`two members join nodes '${a}' and '${b}'`, place);
+    if (joined.has(ends))
+      refuseStructure(`two members join nodes '${a}' and '${b}'`, place, {
+        reason: "joinedTwice",
+        a,
+        b,
+      });
     joined.add(ends);
   });
 
@@ -68,20 +92,22 @@ export function validateStructureDesign(design: StructureDesign): void {
   design.supports.forEach((support, i) => {
     const { node, type } = support ?? {};
     const place = `supports/${i}`;
-    if (!nodes.has(node)) refuseDesign(`a support names node '${node}' that does not exist`, place);
-    if (supported.has(node)) refuseDesign(`node '${node}' has two supports`, place);
+    if (!nodes.has(node))
+      refuseStructure(`a support names node '${node}' that does not exist`, place, "missing");
+    if (supported.has(node)) refuseStructure(`node '${node}' has two supports`, place);
     supported.add(node);
     if (!["pin", "roller", "guide"].includes(type)) {
-      refuseDesign("a support is a pin, a roller or a guide", `${place}/type`);
+      refuseStructure("a support is a pin, a roller or a guide", `${place}/type`);
     }
   });
 
   design.loads.forEach((load, i) => {
     const { node, fx, fy } = load ?? {};
     const place = `loads/${i}`;
-    if (!nodes.has(node)) refuseDesign(`a load names node '${node}' that does not exist`, place);
+    if (!nodes.has(node))
+      refuseStructure(`a load names node '${node}' that does not exist`, place, "missing");
     if (!Number.isFinite(fx) || !Number.isFinite(fy)) {
-      refuseDesign("a load needs finite fx and fy (N)", place);
+      refuseStructure("a load needs finite fx and fy (N)", place);
     }
   });
 }

@@ -81,10 +81,10 @@ export const thermalEditing: DesignEditing<ThermalDesign, ThermalEditorOptions> 
     ]);
     const hasLayers = isOffered(materials) && isOffered(thicknesses);
     if (operations.includes("link") && !isOffered(films) && !hasLayers) {
-      review.refuse("new links need a surface coefficient or a layer offered");
+      review.lacks("choices", "new links need a surface coefficient or a layer offered");
     }
     if (operations.includes("sensor") && !isOffered(start.sensors)) {
-      review.refuse("moving sensors needs a sensor in the design");
+      review.lacks("thing", "moving sensors needs a sensor in the design");
     }
   },
 };

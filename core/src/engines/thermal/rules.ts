@@ -1,3 +1,4 @@
+import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
@@ -11,6 +12,7 @@ import {
   thermalLimits,
 } from "./document.ts";
 import { type ThermalEditorOptions, type ThermalOperation, thermalEditing } from "./editing.ts";
+import type { ThermalRefusal } from "./refusals.ts";
 import { thermalSteadyBodies } from "./steadyBodies.ts";
 import { validateThermalDesign } from "./validate.ts";
 
@@ -98,7 +100,7 @@ function thermalEditProblems(
   lesson: ThermalDesign,
   edited: ThermalDesign,
   task: ThermalEditorOptions,
-): string[] {
+): ThermalRefusal[] {
   const allowed = new Set(task.operations);
   return [
     ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "materials", "ambient"]),
@@ -122,12 +124,14 @@ function keptElements<T extends { id: string }>(
   name: string,
   lesson: T[] = [],
   edited: T[] = [],
-  compare: (original: T, kept: T) => string[],
-): string[] {
+  compare: (original: T, kept: T) => ThermalRefusal[],
+): ThermalRefusal[] {
   const kept = byId(edited);
   const sameIds = kept.size === lesson.length && lesson.every(({ id }) => kept.has(id));
   return [
-    ...(sameIds ? [] : [`${name} cannot be added or removed in the editor`]),
+    ...(sameIds
+      ? []
+      : [refusal(`${name} cannot be added or removed in the editor`, "fixedThings")]),
     ...lesson.flatMap(original => {
       const element = kept.get(original.id);
       return element ? compare(original, element) : [];
@@ -140,20 +144,20 @@ function bodyProblems(
   kept: ThermalBody,
   task: ThermalEditorOptions,
   allowed: Operations,
-): string[] {
+): ThermalRefusal[] {
   const subject = `body '${body.id}'`;
-  const problems: string[] = [];
+  const problems: ThermalRefusal[] = [];
   const changed = new Set(changedMembers(body, kept));
   const materialOffered = allowed.has("material") && task.materials?.includes(kept.material);
   if (changed.delete("material") && !materialOffered) {
-    problems.push(`${subject}: this material change is not allowed`);
+    problems.push(notOffered(`${subject}: this material change is not allowed`));
   }
   if (changed.delete("mass") && !(allowed.has("mass") && offers(task.masses, kept.mass))) {
-    problems.push(`${subject}: this mass is not offered`);
+    problems.push(notOffered(`${subject}: this mass is not offered`));
   }
   const movedAlong = [changed.delete("x"), changed.delete("y")];
   if (movedAlong.includes(true) && !allowed.has("move")) {
-    problems.push(`${subject} cannot be moved`);
+    problems.push(refusal(`${subject} cannot be moved`, "fixedThings"));
   }
   return [...problems, ...otherChanges(subject, changed)];
 }
@@ -163,8 +167,8 @@ function linkProblems(
   edited: ThermalLink[],
   task: ThermalEditorOptions,
   allowed: Operations,
-): string[] {
-  const problems: string[] = [];
+): ThermalRefusal[] {
+  const problems: ThermalRefusal[] = [];
   const offersLayers = ({ layers = [] }: ThermalLink) =>
     layers.every(
       ({ material, thickness }) =>
@@ -178,23 +182,24 @@ function linkProblems(
     const locked = task.lockedLinks?.includes(link.id) ?? false;
     const may = (operation: ThermalOperation) => allowed.has(operation) && !locked;
     if (!kept) {
-      if (!may("delete")) problems.push(`${subject} cannot be removed`);
+      if (!may("delete")) problems.push(refusal(`${subject} cannot be removed`, "fixedLink"));
       continue;
     }
     const changed = new Set(changedMembers(link, kept));
     const endsChanged = [changed.delete("a"), changed.delete("b")];
-    if (endsChanged.includes(true)) problems.push(`${subject} keeps its two ends`);
+    if (endsChanged.includes(true))
+      problems.push(refusal(`${subject} keeps its two ends`, "fixedLink"));
     if (changed.delete("area") && !(may("area") && offers(task.areas, kept.area))) {
-      problems.push(`${subject}: this area is not offered`);
+      problems.push(notOffered(`${subject}: this area is not offered`));
     }
     const filmOffered = kept.film === undefined || offers(task.films, kept.film);
     if (changed.delete("film") && !(may("film") && filmOffered)) {
-      problems.push(`${subject}: this surface is not offered`);
+      problems.push(notOffered(`${subject}: this surface is not offered`));
     }
     const sameCount = (link.layers ?? []).length === (kept.layers ?? []).length;
     const layersAllowed = may("layers") || (sameCount && (may("material") || may("thickness")));
     if (changed.delete("layers") && !(layersAllowed && offersLayers(kept))) {
-      problems.push(`${subject}: this change of its layers is not allowed`);
+      problems.push(notOffered(`${subject}: this change of its layers is not allowed`));
     }
     problems.push(...otherChanges(subject, changed));
   }
@@ -203,25 +208,26 @@ function linkProblems(
   for (const link of edited) {
     if (lessonLinks.has(link.id)) continue;
     if (!allowed.has("link")) {
-      problems.push("adding links is not part of this task");
+      problems.push(notOffered("adding links is not part of this task"));
       continue;
     }
     const subject = `link '${link.id}'`;
-    if (!offersLayers(link)) problems.push(`${subject} uses a layer the task does not offer`);
+    if (!offersLayers(link))
+      problems.push(notOffered(`${subject} uses a layer the task does not offer`));
     if (!offers(task.areas, link.area)) {
-      problems.push(`${subject} has an area the task does not offer`);
+      problems.push(notOffered(`${subject} has an area the task does not offer`));
     }
     if (link.film !== undefined && !offers(task.films, link.film)) {
-      problems.push(`${subject} has a surface the task does not offer`);
+      problems.push(notOffered(`${subject} has a surface the task does not offer`));
     }
   }
 
   if (edited.length > (task.maxLinks ?? thermalLimits.links)) {
-    problems.push("more links than the task allows");
+    problems.push(refusal("more links than the task allows", "maxLinks"));
   }
   const mostLayers = task.maxLayers ?? thermalLimits.layers;
   if (edited.some(({ layers = [] }) => layers.length > mostLayers)) {
-    problems.push("more layers than the task allows");
+    problems.push(refusal("more layers than the task allows", "maxLayers"));
   }
   return problems;
 }
@@ -231,27 +237,31 @@ function heaterProblems(
   kept: ThermalHeater,
   task: ThermalEditorOptions,
   allowed: Operations,
-): string[] {
+): ThermalRefusal[] {
   const subject = `heater '${heater.id}'`;
   const changed = new Set(changedMembers(heater, kept));
   const powerAllowed = allowed.has("power") && offers(task.powers, kept.power);
   const refused = changed.delete("power") && !powerAllowed;
   return [
-    ...(refused ? [`${subject}: this power is not offered`] : []),
+    ...(refused ? [notOffered(`${subject}: this power is not offered`)] : []),
     ...otherChanges(subject, changed),
   ];
 }
 
-function sensorProblems(sensor: ThermalSensor, kept: ThermalSensor, allowed: Operations): string[] {
+function sensorProblems(
+  sensor: ThermalSensor,
+  kept: ThermalSensor,
+  allowed: Operations,
+): ThermalRefusal[] {
   const subject = `sensor '${sensor.id}'`;
   const changed = new Set(changedMembers(sensor, kept));
   const refused = changed.delete("body") && !allowed.has("sensor");
   return [
-    ...(refused ? [`${subject} cannot be moved in this task`] : []),
+    ...(refused ? [refusal(`${subject} cannot be moved in this task`, "fixedThings")] : []),
     ...otherChanges(subject, changed),
   ];
 }
 
-function otherChanges(subject: string, members: ReadonlySet<string>): string[] {
-  return [...members].map(name => `${subject}: ${memberProblem(name)}`);
+function otherChanges(subject: string, members: ReadonlySet<string>): ThermalRefusal[] {
+  return [...members].map(name => memberProblem(name, subject));
 }

@@ -1,9 +1,14 @@
 import { describe, expect, test } from "vitest";
-import { DesignRun, refusalOf, seededRandom } from "../../testing/designRuns.ts";
+import {
+  DesignRun,
+  messagesOf,
+  reasonOf,
+  refusalOf,
+  seededRandom,
+} from "../../testing/designRuns.ts";
 import type { ThermalBody, ThermalDesign, ThermalLink } from "./document.ts";
 import type { ThermalEditorOptions } from "./editing.ts";
 import { ThermalEngine } from "./engine.ts";
-import { readOverheating } from "./overheating.ts";
 import type { ThermalReport } from "./readings.ts";
 import { thermalRules } from "./rules.ts";
 
@@ -188,14 +193,9 @@ test("a run goes on from its snapshot, and earlier states keep their own values"
 test("a run ends at its limits", () => {
   const stove = { id: "stove", body: "cup", power: 100000 };
   const boiling = run({ ...cup, heaters: [stove] }, 10);
-  let message = "";
-  try {
-    boiling.step(360);
-  } catch (thrown) {
-    message = String(thrown);
-  }
-  expect(readOverheating(message)).toEqual({ body: "cup", temperature: expect.any(Number) });
-  expect(readOverheating(message)!.temperature).toBeGreaterThan(2000);
+  const why = reasonOf(() => boiling.step(360));
+  expect(why).toMatchObject({ reason: "overheating", body: "cup" });
+  expect(why?.temperature).toBeGreaterThan(2000);
   const patient = run(cup, 10).step(360);
   expect(() => patient.step()).toThrow("a thermal run lasts at most 3600 s");
   expect(() => run(cup, 10.1)).toThrow("the time step is above 0 and at most 10 s");
@@ -366,6 +366,8 @@ describe("edits", () => {
       ],
     ],
   ])("%s", (_name, change, problems) => {
-    expect(thermalRules.editProblems(lesson, { ...lesson, ...change }, task)).toEqual(problems);
+    expect(messagesOf(thermalRules.editProblems(lesson, { ...lesson, ...change }, task))).toEqual(
+      problems,
+    );
   });
 });

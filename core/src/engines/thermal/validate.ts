@@ -1,5 +1,6 @@
 import {
   inRange,
+  outside,
   rangeText,
   requireAtMost,
   requireList,
@@ -7,8 +8,8 @@ import {
   takeId,
   type ValueRange,
 } from "../designChecks.ts";
-import { refuseDesign } from "../designEngine.ts";
 import { ambient, type ThermalDesign, type ThermalLink, thermalLimits } from "./document.ts";
+import { refuseThermal } from "./refusals.ts";
 
 const temperatureRange: ValueRange = [-100, 1000, "degC"];
 const massRange: ValueRange = [0.0001, 10000, "kg"];
@@ -25,7 +26,7 @@ const drawingRange: ValueRange = [-100, 100];
 /** Throws an `EngineError` for the first fault in a design without parameter references. */
 export function validateThermalDesign(design: ThermalDesign): void {
   if (typeof design !== "object" || design?.kind !== "thermal") {
-    refuseDesign("the design is not a thermal network", "kind");
+    refuseThermal("the design is not a thermal network", "kind");
   }
   const { materials, bodies, links, heaters = [], sensors = [] } = design;
   const lists = { materials, bodies, links, heaters, sensors };
@@ -33,7 +34,8 @@ export function validateThermalDesign(design: ThermalDesign): void {
   for (const [name, list] of Object.entries(lists)) {
     requireAtMost(thermalLimits[name as keyof typeof lists], list.length, name);
   }
-  if (bodies.length === 0) refuseDesign("a thermal network needs at least one body", "bodies");
+  if (bodies.length === 0)
+    refuseThermal("a thermal network needs at least one body", "bodies", "needsOne");
   if (design.ambient !== undefined) {
     requireRange(
       design.ambient?.temperature,
@@ -72,17 +74,25 @@ export function validateThermalDesign(design: ThermalDesign): void {
     takeId(taken, body, idRefusal, place);
     const { id, material, mass, initial, fixed, x, y } = body;
     if (fixed !== undefined && typeof fixed !== "boolean") {
-      refuseDesign(`body '${id}': 'fixed' is true or false`, `${place}/fixed`);
+      refuseThermal(`body '${id}': 'fixed' is true or false`, `${place}/fixed`);
     }
     if (!materialIds.has(material)) {
-      refuseDesign(`body '${id}': material '${material}' does not exist`, `${place}/material`);
+      refuseThermal(
+        `body '${id}': material '${material}' does not exist`,
+        `${place}/material`,
+        "missing",
+      );
     }
     requireRange(initial, temperatureRange, `body '${id}': start temperature`, `${place}/initial`);
     if (!fixed || mass !== undefined) {
       requireRange(mass, massRange, `body '${id}': mass`, `${place}/mass`);
     }
     if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
-      refuseDesign(`body '${id}' needs a place on the drawing (x, y within 100)`, place);
+      refuseThermal(
+        `body '${id}' needs a place on the drawing (x, y within 100)`,
+        place,
+        "outside",
+      );
     }
     fixedById.set(id, fixed === true);
   });
@@ -94,12 +104,13 @@ export function validateThermalDesign(design: ThermalDesign): void {
     const exists = (end: string) =>
       fixedById.has(end) || (end === ambient && design.ambient !== undefined);
     if (!exists(a) || !exists(b)) {
-      refuseDesign(
+      refuseThermal(
         `link '${id}' must join two existing bodies (or a body and the surroundings)`,
         place,
+        "missing",
       );
     }
-    if (a === b) refuseDesign(`link '${id}' joins '${a}' to itself`, place);
+    if (a === b) refuseThermal(`link '${id}' joins '${a}' to itself`, place, "selfLink");
     checkPath(link, place, materialIds);
   });
 
@@ -108,12 +119,13 @@ export function validateThermalDesign(design: ThermalDesign): void {
     takeId(taken, heater, idRefusal, place);
     const { id, body, power, from, until } = heater;
     if (!fixedById.has(body)) {
-      refuseDesign(`heater '${id}': body '${body}' does not exist`, `${place}/body`);
+      refuseThermal(`heater '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
     }
     if (fixedById.get(body)) {
-      refuseDesign(
+      refuseThermal(
         `heater '${id}' is on a body of fixed temperature, where it changes nothing`,
         `${place}/body`,
+        "onFixedBody",
       );
     }
     requireRange(power, powerRange, `heater '${id}': power`, `${place}/power`);
@@ -123,7 +135,7 @@ export function validateThermalDesign(design: ThermalDesign): void {
       }
     }
     if (!((from ?? 0) < (until ?? Number.POSITIVE_INFINITY))) {
-      refuseDesign(`heater '${id}' is switched off before it is switched on`, place);
+      refuseThermal(`heater '${id}' is switched off before it is switched on`, place, "timeOrder");
     }
   });
 
@@ -132,7 +144,7 @@ export function validateThermalDesign(design: ThermalDesign): void {
     takeId(taken, sensor, idRefusal, place);
     const { id, body, threshold } = sensor;
     if (!fixedById.has(body)) {
-      refuseDesign(`sensor '${id}': body '${body}' does not exist`, `${place}/body`);
+      refuseThermal(`sensor '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
     }
     if (threshold !== undefined) {
       requireRange(threshold, temperatureRange, `sensor '${id}': threshold`, `${place}/threshold`);
@@ -145,24 +157,27 @@ function checkPath(link: ThermalLink, place: string, materials: ReadonlySet<stri
   const { id, area, layers = [], film } = link;
   requireRange(area, areaRange, `link '${id}': area`, `${place}/area`);
   if (!Array.isArray(layers) || layers.length > thermalLimits.layers) {
-    refuseDesign(
+    refuseThermal(
       `link '${id}': at most ${thermalLimits.layers} layers`,
       `${place}/layers`,
+      { reason: "tooMany", most: thermalLimits.layers },
       Array.isArray(layers) ? "limit_exceeded" : "invalid_design",
     );
   }
   layers.forEach((layer, k) => {
     const layerPlace = `${place}/layers/${k}`;
     if (!materials.has(layer?.material)) {
-      refuseDesign(
+      refuseThermal(
         `link '${id}': material '${layer?.material}' does not exist`,
         `${layerPlace}/material`,
+        "missing",
       );
     }
     if (!inRange(layer.thickness, thicknessRange)) {
-      refuseDesign(
+      refuseThermal(
         `link '${id}': a layer is ${rangeText(thicknessRange)} thick`,
         `${layerPlace}/thickness`,
+        outside(thicknessRange),
       );
     }
   });
@@ -170,9 +185,10 @@ function checkPath(link: ThermalLink, place: string, materials: ReadonlySet<stri
     requireRange(film, filmRange, `link '${id}': surface coefficient`, `${place}/film`);
   }
   if (layers.length === 0 && film === undefined) {
-    refuseDesign(
+    refuseThermal(
       `link '${id}' needs at least one layer or a surface (film) - a path with no resistance does not exist`,
       place,
+      "noLayer",
     );
   }
 }

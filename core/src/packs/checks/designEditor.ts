@@ -81,7 +81,7 @@ export function* checkDesignEditor(review: PackReview): Steps<void> {
     start = mergeDesign(start, task.start);
     const fault = designFault(start, "start");
     if (fault !== null) {
-      const message = `the editor's start is not a valid ${kind} design: ${fault}`;
+      const message = `the editor's start is not a valid ${kind} design: ${fault.message}`;
       review.report("EDITOR_START", message, `${base}/start`);
       return;
     }
@@ -152,11 +152,11 @@ function* checkChallenge(
   const fault = designFault(solution, "solution");
   yield;
   if (fault !== null) {
-    refuse(`the solution is not a valid ${kind} design: ${fault}`);
+    refuse(`the solution is not a valid ${kind} design: ${fault.message}`);
     return;
   }
-  for (const reason of rules.editProblems(start, solution, options)) {
-    refuse(`the solution needs an edit the editor does not allow: ${reason}`);
+  for (const { message } of rules.editProblems(start, solution, options)) {
+    refuse(`the solution needs an edit the editor does not allow: ${message}`);
   }
   yield;
   const run = yield* keptDesignRunSteps(review.pack, registry, solution);

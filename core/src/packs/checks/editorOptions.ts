@@ -1,4 +1,4 @@
-import type { OptionsReview } from "../../engines/designKind.ts";
+import type { OptionsLack, OptionsReview } from "../../engines/designKind.ts";
 import { isOffered } from "../../engines/editRules.ts";
 import { idsOf, type PackReview } from "./review.ts";
 
@@ -11,6 +11,10 @@ export class EditorOptionsReview implements OptionsReview {
 
   refuse(message: string, pointer = ""): void {
     this.review.report("EDITOR_OPTIONS", message, this.place + pointer);
+  }
+
+  lacks(_what: OptionsLack, message: string): void {
+    this.refuse(message);
   }
 
   known(...[ids, list, items, what]: Parameters<OptionsReview["known"]>): void {

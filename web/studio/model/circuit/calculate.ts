@@ -13,11 +13,12 @@ import type {
   CircuitBuilderTask,
   CircuitDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { refusalFrom } from "../../../../core/src/protocol/engine.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { editorPack } from "../editorPack.ts";
 import type { IssueValues } from "../issues.ts";
-import { runFailure } from "../runs.ts";
 import { circuitDeterminism, circuitPartName } from "./lesson.ts";
 
 /** A circuit of the author's with its solution, as far as it has one. */
@@ -25,7 +26,7 @@ export interface CircuitCalculation {
   readonly compiled: CircuitCompileResult;
   readonly readings: ReadonlyMap<string, CircuitReading> | null;
   readonly metrics: CircuitMetrics | null;
-  readonly error: string | null;
+  readonly error: Refusal | null;
   /** The code of the learners' builder for what is wrong, and the parts concerned. */
   readonly reason?: IssueValues;
 }
@@ -37,7 +38,7 @@ export function calculateCircuit(
   registry: EngineRegistry,
 ): CircuitCalculation {
   const compiled = compileCircuitDesign(design, task);
-  const failed = (error: string, reason?: IssueValues) => ({
+  const failed = (error: Refusal, reason?: IssueValues) => ({
     ...{ compiled, readings: null, metrics: null, error },
     ...(reason ? { reason } : {}),
   });
@@ -47,7 +48,7 @@ export function calculateCircuit(
     const typeOf = (id: string) => design.parts.find(part => part.id === id)?.type;
     const parts = concerned.map(id => circuitPartName(id, typeOf(id))).join(", ");
     const reason = issue && { ci: code, parts, detail: issue.detail ?? "" };
-    return failed(parts === "" ? code : `${code} (${parts})`, reason);
+    return failed({ message: parts === "" ? code : `${code} (${parts})` }, reason);
   }
   try {
     const session = new RunSession(
@@ -63,6 +64,6 @@ export function calculateCircuit(
       error: null,
     };
   } catch (thrown) {
-    return failed(runFailure(thrown));
+    return failed(refusalFrom(thrown));
   }
 }

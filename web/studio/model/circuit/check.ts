@@ -133,11 +133,11 @@ function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
     const misfit = misfitOf(design);
     if (misfit) {
       check.error("example_invalid", where, { n, ...misfit });
-      const problem = misfit.detail;
+      const problem = { message: misfit.detail };
       return { id, ok: false, problem, reason: misfit, metrics: null, solves: [] };
     }
     const { metrics, error, reason, solves } = tryOut(design);
-    if (!metrics) check.error("example_fails", where, { detail: error ?? "", ...reason, n });
+    if (error) check.refused(error, "example_fails", where, { ...reason, n });
     else if (solves.length === 0 && challenges.length > 0) {
       check.advice("example_solves_nothing", where, { n });
     }

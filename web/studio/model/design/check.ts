@@ -4,10 +4,11 @@ import {
   type DesignKind,
   designKindRules,
 } from "../../../../core/src/designs/kinds.ts";
-import type { OptionsReview } from "../../../../core/src/engines/designKind.ts";
+import type { OptionsLack, OptionsReview } from "../../../../core/src/engines/designKind.ts";
 import { isOffered } from "../../../../core/src/engines/editRules.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
-import { EngineError } from "../../../../core/src/protocol/engine.ts";
+import { EngineError, refusalFrom } from "../../../../core/src/protocol/engine.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { loadSchema, validateJson } from "../../../../core/src/protocol/schema.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
@@ -23,7 +24,6 @@ import { measurementKind } from "../../../tools/texts/specialValues.ts";
 import { addChallengeCheck, checkTunedValues, lackingOperation } from "../builtLesson.ts";
 import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import type { StudioDraft } from "../draft.ts";
-import { runFailure } from "../runs.ts";
 import { holdsUnreached } from "../unreached.ts";
 import type { DesignChallengeDraft, DesignLesson } from "./lesson.ts";
 import { designSubject } from "./subject.ts";
@@ -47,16 +47,16 @@ export function* checkDesignLesson(
     lastDesign = { key, fault: designFault(design) ?? refusalOf(() => solvable(design)) };
     yield;
   }
-  const { fault: detail } = lastDesign;
-  if (detail !== null) {
-    check.error("design_refused", { section: "design", field: "design" }, { detail });
+  const { fault } = lastDesign;
+  if (fault !== null) {
+    check.refused(fault, "design_refused", { section: "design", field: "design" });
     return;
   }
   yield* checkCaseDesigns(lesson.kind, pack, check);
   if (lesson.editor.on) yield* checkEditor(lesson, pack, check);
 }
 
-let lastDesign: { key: string; fault: string | null } = { key: "", fault: null };
+let lastDesign: { key: string; fault: Refusal | null } = { key: "", fault: null };
 
 /** Finds the cases that leave the engine's model; what it refuses is found when the case runs. */
 function* checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck): Steps<void> {
@@ -76,22 +76,22 @@ function* checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck
       );
       yield;
     }
-    const detail = faults.get(key);
-    if (!detail) continue;
+    const fault = faults.get(key);
+    if (!fault) continue;
     const where = { section: "experiment", field: "cases", index } as const;
-    check.error("case_run_failed", where, { n: index + 1, detail });
+    check.refused(fault, "case_run_failed", where, { n: index + 1 });
   }
 }
 
-let lastCases = { model: "", faults: new Map<string, string | null>() };
+let lastCases = { model: "", faults: new Map<string, Refusal | null>() };
 
 /** Why the design can't be solved; `runs` leaves out what its run will find by itself. */
-function refusalOf(solve: () => void, runs = false): string | null {
+function refusalOf(solve: () => void, runs = false): Refusal | null {
   try {
     solve();
     return null;
   } catch (refusal) {
-    return runs && refusal instanceof EngineError ? null : runFailure(refusal);
+    return runs && refusal instanceof EngineError ? null : refusalFrom(refusal);
   }
 }
 
@@ -103,12 +103,14 @@ function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck)
   // the lesson's own design has just passed
   const fault = task.start ? designFault(start) : null;
   if (fault !== null) {
-    check.error("editor_start_invalid", { section: "editor", field: "start" }, { detail: fault });
+    check.refused(fault, "editor_start_invalid", { section: "editor", field: "start" });
     return;
   }
-  const [detail] = optionFaults(lesson.kind, options, start);
-  if (detail !== undefined) {
-    check.error("editor_options", { section: "editor", field: "operations" }, { detail });
+  const [unfit] = optionFaults(lesson.kind, options, start);
+  if (unfit) {
+    const { lack } = unfit;
+    const where = { section: "editor", field: "operations" } as const;
+    check.refused(unfit, "editor_options", where, lack && { lack });
   }
   yield;
   const run = (design: DesignDocument) => keptDesignRunSteps(pack, check.registry, design);
@@ -124,22 +126,29 @@ function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck)
   }
 }
 
+type OptionsFault = Refusal & { readonly lack?: OptionsLack };
+
 /** Why the editor can't offer what it should, in the order in which it was found. */
-function optionFaults(kind: DesignKind, options: object, start: DesignDocument): string[] {
+function optionFaults(kind: DesignKind, options: object, start: DesignDocument): OptionsFault[] {
   const lessonSchema = loadSchema("lesson");
-  const faults = validateJson(options, { $ref: `#/$defs/${kind}Editor` }, lessonSchema).map(
-    ({ pointer, message }) => `${pointer.slice(1)} ${message}`,
+  const errors = validateJson(options, { $ref: `#/$defs/${kind}Editor` }, lessonSchema);
+  const faults = errors.map(
+    ({ pointer, message, why = { reason: "value" } }): OptionsFault => ({
+      message: `${pointer.slice(1)} ${message}`,
+      why,
+    }),
   );
   if (faults.length > 0) return faults;
   const review: OptionsReview = {
-    refuse: message => faults.push(message),
+    refuse: message => faults.push({ message, why: { reason: "value" } }),
+    lacks: (lack, message) => faults.push({ message, lack }),
     known() {
       // not needed: the profile offers only ids that exist in the start
     },
     needs(allowed, needs) {
       for (const [operation, what, ...lists] of needs) {
         if (!allowed.includes(operation) || lists.every(isOffered)) continue;
-        faults.push(`'${operation}' needs ${what}`);
+        faults.push({ message: `'${operation}' needs ${what}`, lack: "choices" });
       }
     },
   };
@@ -215,7 +224,7 @@ function* tryChallenge(
       const operations = [...options.operations, operation];
       return rules.editProblems(start, solution, { ...options, operations });
     }),
-    error: error ? `${error.code}: ${error.message}` : (outside ?? null),
+    error: error ?? outside ?? null,
     startMeets,
     failed,
     values,

@@ -8,6 +8,7 @@ import type {
   LogicChallenge,
   LogicDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
   addChallengeCheck,
@@ -126,7 +127,7 @@ function* checkChallenges(
   const start = initial ?? emptyLogicDesign();
   const startFault = validityFault(start, task);
   if (startFault !== null) {
-    check.error("logic_start_invalid", editor("start"), { detail: startFault });
+    check.refused(startFault, "logic_start_invalid", editor("start"));
   }
   for (const [index, { id, title, conditions, solution }] of challenges.entries()) {
     yield;
@@ -134,21 +135,22 @@ function* checkChallenges(
     const challenge = task.challenges?.[index];
     if (!challenge) continue;
     const trial = yield* tryOut(solution, task, challenge, check);
-    const editProblems =
-      trial.error === null && startFault === null ? logicEditProblems(initial, solution, task) : [];
+    const problemsWith = (allowed: Pick<LogicBuilderTask, "operations">) =>
+      logicEditProblems(initial, solution, allowed).map(message => ({ message }));
+    const editProblems = trial.error === null && startFault === null ? problemsWith(task) : [];
     const startMeets = startFault === null && (yield* tryOut(start, task, challenge, check)).solved;
     const { operations = logicOperations } = task;
     const lacks = lackingOperation(editProblems, logicOperations, operation =>
-      logicEditProblems(initial, solution, { operations: [...operations, operation] }),
+      problemsWith({ operations: [...operations, operation] }),
     );
     const result = { id, title, ...trial, editProblems, lacks, startMeets };
     addChallengeCheck(result, index, "logic_solution_invalid", check);
   }
 }
 
-function validityFault(design: LogicDesign, task: LogicBuilderTask): string | null {
+function validityFault(design: LogicDesign, task: LogicBuilderTask): Refusal | null {
   const [issue] = validateLogicDesign(design, task, offerOf(task));
-  return issue ? (issue.detail ?? issue.code) : null;
+  return issue ? { message: issue.detail ?? issue.code } : null;
 }
 
 type Trial = Pick<ChallengeCheck, "solved" | "error" | "reason" | "trial">;
@@ -160,7 +162,7 @@ function* tryOut(
   challenge: LogicChallenge,
   { registry }: DraftCheck,
 ): Steps<Trial> {
-  const refused = (error: string, reason?: IssueValues): Trial => ({
+  const refused = (error: Refusal, reason?: IssueValues): Trial => ({
     ...{ solved: false, error, trial: null },
     ...(reason ? { reason } : {}),
   });
@@ -172,13 +174,14 @@ function* tryOut(
     const fault = issues.find(({ severity }) => severity === "error");
     const { code = "", parts = [], ports = [] } = fault ?? {};
     const reason = { li: code, parts: parts.join(", "), ports: ports.join(", ") };
-    return refused(parts.length > 0 ? `${code} (${parts.join(", ")})` : code, reason);
+    const message = parts.length > 0 ? `${code} (${parts.join(", ")})` : code;
+    return refused({ message }, reason);
   }
   const { engine, missing, solved, failure } = result;
-  if (engine) return refused(`${engine.code}: ${engine.message}`);
+  if (engine) return refused({ ...engine, code: `ENGINE_${engine.code.toUpperCase()}` });
   if (missing.length > 0) {
     const absent = missing.join(", ");
-    return refused(`missing ${absent}`, { absent });
+    return refused({ message: `missing ${absent}` }, { absent });
   }
   return { solved, error: null, trial: failure };
 }

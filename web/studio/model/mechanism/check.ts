@@ -11,6 +11,8 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonExpression } from "../../../../core/src/lesson/lessonExpression.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { refusalFrom } from "../../../../core/src/protocol/engine.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
@@ -29,7 +31,6 @@ import { checkConditions } from "../conditionCheck.ts";
 import { draftLimits, type StudioDraft } from "../draft.ts";
 import { conditionsToExpression, conditionToExpression } from "../goals.ts";
 import type { CompileProblem } from "../issues.ts";
-import { runFailure } from "../runs.ts";
 import { isRange, settingRange } from "../subject.ts";
 import { cachedMechanismAnalysisSteps, offerOf } from "./builder.ts";
 import { emptyMechanism, type MechanismBuilderSettings, type MechanismLesson } from "./lesson.ts";
@@ -50,7 +51,7 @@ export function* checkMechanism({ kin: lesson }: StudioDraft, check: DraftCheck)
 }
 
 const mostCorners = 6; // parameters, each at both ends
-let lastTrials: { key: string; fault: CompileProblem | null } | undefined;
+let lastTrials: { key: string; fault: AssemblyFault | null } | undefined;
 
 /** The engine must put the mechanism together wherever the learner's sliders stand. */
 function* checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftCheck): Steps<void> {
@@ -60,29 +61,31 @@ function* checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftC
     lastTrials = { key, fault: yield* assemblyFault(lesson, pack, check.registry) };
   }
   const { fault } = lastTrials;
-  if (fault) check.error(fault.code, fault.where, fault.vars);
+  if (fault) check.refused(fault.refusal, fault.code, fault.where, fault.vars);
 }
+
+type AssemblyFault = CompileProblem & { readonly refusal: Refusal };
 
 function* assemblyFault(
   lesson: MechanismLesson,
   pack: LessonPack,
   registry: EngineRegistry,
-): Steps<CompileProblem | null> {
-  const refusal = (values: ParameterValues): string | null => {
+): Steps<AssemblyFault | null> {
+  const refusal = (values: ParameterValues): Refusal | null => {
     try {
       new RunSession(pack, registry, values).start();
       return null;
     } catch (thrown) {
-      return runFailure(thrown);
+      return refusalFrom(thrown);
     }
   };
   const defaults = parameterDefaults(pack);
-  const detail = refusal(defaults);
-  if (detail !== null) {
+  const refused = refusal(defaults);
+  if (refused !== null) {
     return {
       code: "kin_assembly",
       where: { section: "design", field: "design" },
-      vars: { detail },
+      refusal: refused,
     };
   }
   const subject = mechanismSubject(lesson);
@@ -100,14 +103,15 @@ function* assemblyFault(
       id,
       settingRange(setting)[(n >> j) & 1]!,
     ]);
-    const detail = refusal({ ...defaults, ...Object.fromEntries(ends) });
+    const refused = refusal({ ...defaults, ...Object.fromEntries(ends) });
     yield;
-    if (detail === null) continue;
+    if (refused === null) continue;
     const values = ends.map(([id, end]) => `${id} = ${end}`).join(", ");
     return {
       code: "kin_corner",
       where: { section: "design", field: "params" },
-      vars: { values, detail },
+      vars: { values },
+      refusal: refused,
     };
   }
   return null;
@@ -143,40 +147,42 @@ function* checkChallenges(
   const { initial = null } = task;
   const fault = (design: MechanismDesign) => {
     const [issue] = validateMechanismDesign(design, task, offer);
-    return issue && (issue.detail ?? issue.code);
+    return issue ? { message: issue.detail ?? issue.code } : null;
   };
   function* figures(design: MechanismDesign): Steps<MechanismMetrics> {
     return (yield* cachedMechanismAnalysisSteps(design, task, check.registry)).metrics;
   }
 
   const start = initial ?? emptyMechanism(task.planes[0]?.id ?? "");
-  const detail = fault(start);
-  if (detail !== undefined) {
-    check.error("kin_start_invalid", { section: "editor", field: "start" }, { detail });
+  const unfit = fault(start);
+  if (unfit) {
+    check.refused(unfit, "kin_start_invalid", { section: "editor", field: "start" });
   }
-  const before = detail === undefined ? yield* figures(start) : null;
+  const before = unfit === null ? yield* figures(start) : null;
 
   for (const [index, challenge] of challenges.entries()) {
     yield;
     const { id, title, conditions, solution, raw } = challenge;
     checkChallengeConditions(challenge, index, check);
     let values: MechanismMetrics | null = null;
-    let error = fault(solution) ?? null;
+    let error: Refusal | null = fault(solution);
     try {
       if (error === null) values = yield* figures(solution);
     } catch (thrown) {
-      error = runFailure(thrown);
+      error = refusalFrom(thrown);
     }
     const failed = conditions.flatMap((condition, k) =>
       holds(conditionToExpression(condition), values) ? [] : [k],
     );
-    const editProblems = values && before ? mechanismEditProblems(initial, solution, task) : [];
+    const problemsWith = (allowed: MechanismBuilderTask) =>
+      mechanismEditProblems(initial, solution, allowed).map(message => ({ message }));
+    const editProblems = values && before ? problemsWith(task) : [];
     const met = raw ?? conditionsToExpression(conditions);
     const solved = holds(met, values);
     const startMeets = holds(met, before);
     const { operations = mechanismOperations } = task;
     const lacks = lackingOperation(editProblems, mechanismOperations, operation =>
-      mechanismEditProblems(initial, solution, { ...task, operations: [...operations, operation] }),
+      problemsWith({ ...task, operations: [...operations, operation] }),
     );
     const result = { id, title, solved, editProblems, lacks, error, startMeets, failed, values };
     addChallengeCheck(result, index, "kin_solution_invalid", check);

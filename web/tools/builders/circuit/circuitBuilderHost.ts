@@ -19,6 +19,7 @@ import type {
   CircuitPartType,
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { answersHidden } from "../../../page/dom.ts";
@@ -343,7 +344,7 @@ export class CircuitBuilderHost implements LessonEditor {
     return { session, driver: new RunDriver(session) };
   }
 
-  refused(code: string): void {
+  refused({ code }: RunRefusal): void {
     const detail = errorText(this.context.host.lang(), code);
     this.complain(this.texts.text("iss_engine", { detail }));
     this.outcomes++;

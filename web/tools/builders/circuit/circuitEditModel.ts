@@ -15,6 +15,7 @@ import type {
   QuarterTurn,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { reachable } from "../../../../core/src/protocol/reachable.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { type CommitOptions, EditableDesign } from "../../editing/editableDesign.ts";
 
 export type CircuitRefusal =
@@ -71,8 +72,9 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     this.restoreRejected = saved !== undefined && !fits(saved);
   }
 
-  protected override problem(design: CircuitDesign): string | null {
-    return validateCircuitDesign(design, this.builder, this.palette)[0]?.detail ?? null;
+  protected override problem(design: CircuitDesign): Refusal | null {
+    const [issue] = validateCircuitDesign(design, this.builder, this.palette);
+    return issue ? { message: issue.detail ?? issue.code } : null;
   }
 
   // Looking things up

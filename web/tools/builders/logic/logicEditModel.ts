@@ -19,6 +19,7 @@ import type {
   LogicPortRef,
   QuarterTurn,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { EditableDesign } from "../../editing/editableDesign.ts";
 
 export type LogicRefusal =
@@ -73,8 +74,9 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     this.restoreRejected = saved !== undefined && !fits(saved);
   }
 
-  protected override problem(design: LogicDesign): string | null {
-    return validateLogicDesign(design, this.spec, this.offer)[0]?.code ?? null;
+  protected override problem(design: LogicDesign): Refusal | null {
+    const [issue] = validateLogicDesign(design, this.spec, this.offer);
+    return issue ? { message: issue.code } : null;
   }
 
   allowed(operation: LogicOperation): boolean {

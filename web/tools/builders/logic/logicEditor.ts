@@ -13,6 +13,7 @@ import type {
   LogicDesign,
   LogicPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
@@ -465,7 +466,7 @@ export class LogicEditor implements LessonEditor {
     return { session, driver: this.run.driver };
   }
 
-  refused(code: string): void {
+  refused({ code }: RunRefusal): void {
     this.run = null;
     const detail = errorText(this.context.host.lang(), code);
     this.complain(this.texts.text("lbr_engine", { detail }));

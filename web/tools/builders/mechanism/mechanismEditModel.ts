@@ -30,6 +30,7 @@ import type {
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { EditableDesign } from "../../editing/editableDesign.ts";
 import { closeJoints } from "./closeJoints.ts";
 
@@ -101,8 +102,9 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     this.restoreRejected = saved !== undefined && !fits(saved);
   }
 
-  protected override problem(design: MechanismDesign): string | null {
-    return validateMechanismDesign(design, this.task, this.offer)[0]?.code ?? null;
+  protected override problem(design: MechanismDesign): Refusal | null {
+    const [issue] = validateMechanismDesign(design, this.task, this.offer);
+    return issue ? { message: issue.code } : null;
   }
 
   allowed(operation: MechanismOperation): boolean {

@@ -13,6 +13,7 @@ import type {
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { normalizeDegrees, radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
+import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed } from "../../../i18n/numbers.ts";
@@ -564,7 +565,7 @@ export class MechanismEditor implements LessonEditor {
     return { session, driver: new RunDriver(session) };
   }
 
-  refused(code: string): void {
+  refused({ code }: RunRefusal): void {
     this.say("mi_engine", { detail: errorText(this.texts.language, code) }, true);
   }
 

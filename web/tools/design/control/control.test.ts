@@ -171,11 +171,11 @@ test("a loop that runs away is drawn up to there and explained", async () => {
   expect(end.time).toBeLessThan(10);
   const { error } = runDesign(pack, createEngineRegistry(), wild);
   const { panel } = edit();
-  expect(panel.engineError(error!.code, error!.message, "en")).toMatch(/^The loop runs away/);
+  expect(panel.engineError(error!)).toMatch(/^The loop runs away/);
 
   const uneven = { ...tank, sensor: { sample: 0.015 } };
   const refusal = runDesign(pack, createEngineRegistry(), uneven).error!;
-  expect(panel.engineError(refusal.code, refusal.message, "en")).toMatch(/sample time/);
+  expect(panel.engineError(refusal)).toMatch(/sample time/);
 });
 
 test("the results judge a whole run, and only what it had to do", () => {

@@ -2,7 +2,7 @@ import type { ControlDesign } from "../../../../core/src/engines/control-systems
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { controlColours, controlScene } from "./scene.ts";
-import { controlEngineError } from "./texts.ts";
+import { controlStops } from "./texts.ts";
 
 export const controlOnStage: DesignKindOnStage = {
   scene: controlScene,
@@ -11,6 +11,7 @@ export const controlOnStage: DesignKindOnStage = {
   shows: "state",
   colours: (design: ControlDesign, state: ControlReport) => controlColours(design, state),
   editorCharts: true,
-  refusal: (_pack, _design, code, message, lang) => controlEngineError(code, message, lang),
+  refusal: (_pack, _design, refusal, lang) =>
+    controlStops(refusal, { lang, name: (_kind, id) => id }),
   panel: () => import("./panel.ts"),
 };

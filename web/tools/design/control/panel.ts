@@ -44,8 +44,8 @@ import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
 import { outputRange, until } from "./loopScope.ts";
 import { controlColours, controlScene } from "./scene.ts";
 import {
-  controlEngineError,
-  controlRefusals,
+  controlReasons,
+  controlStops,
   controlValueLabel,
   percent,
   plantUnit,
@@ -103,7 +103,8 @@ export class ControlPanel
 {
   readonly textPrefix = "ct_";
   readonly sceneUsesReport = true;
-  protected override readonly refusals = controlRefusals;
+  protected override readonly reasons = controlReasons;
+  protected override readonly stops = controlStops;
   private readonly responses: LoopResponses;
   /** The design before the last change, whose response is drawn for comparison. */
   private past: ControlDesign | undefined;
@@ -554,10 +555,6 @@ export class ControlPanel
   valueMeaning(key: string, value: number): string | null {
     const isTime = ["rise_time", "settling_time", "recovery_time"].includes(key);
     return isTime && value < 0 ? this.text("ct_never") : null;
-  }
-
-  engineError(code: string, message: string, lang: string): string | null {
-    return controlEngineError(code, message, lang);
   }
 
   // The 3D scene

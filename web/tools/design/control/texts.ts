@@ -3,31 +3,22 @@ import {
   plantQuantityUnits,
 } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlSetting } from "../../../../core/src/engines/control-systems/editing.ts";
+import type {
+  ControlReason,
+  ControlStop,
+} from "../../../../core/src/engines/control-systems/refusals.ts";
 import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { localUnit, unitSymbol } from "../../texts/units.ts";
-import { type RefusalWords, rounded } from "../words.ts";
+import { reasonWriter } from "../reasons.ts";
+import { rounded } from "../words.ts";
 
-/**
- * The sentences of the rules with the texts for learners. General refusals are worded for all kinds
- * together.
- */
-export const controlRefusals: readonly RefusalWords[] = [
-  { pattern: /the actuator needs limits min < max/, key: "ctr_limits" },
-  { pattern: /at most \d+ disturbances/, key: "ctr_disturbances" },
-  {
-    pattern:
-      /cannot be set to this|cannot be changed in this task|takes values the task offers|is not offered/,
-    key: "de_notOffered",
-  },
-];
+export const controlReasons = reasonWriter<ControlReason>({ actuatorLimits: "ctr_limits" });
 
-/** Words the engine's errors about a loop's settings; returns null for other errors. */
-export function controlEngineError(code: string, message: string, lang: string): string | null {
-  if (/^(ENGINE_)?value_out_of_range$/i.test(code)) return labText(lang, "ct_errUnstable");
-  if (message.includes("whole number of time steps")) return labText(lang, "ct_errSample");
-  return null;
-}
+export const controlStops = reasonWriter<ControlStop>({
+  unstable: "ct_errUnstable",
+  sampleTime: "ct_errSample",
+});
 
 export const plantUnit = ({ plant }: ControlDesign, lang: string): string =>
   localUnit(unitSymbol(plantQuantityUnits[plant.quantity] ?? "1"), lang);

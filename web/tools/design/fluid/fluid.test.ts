@@ -12,7 +12,7 @@ import type { DesignPanelHost } from "../panel.ts";
 import { FluidEditModel } from "./fluidEditModel.ts";
 import { FluidPanel } from "./panel.ts";
 import { pressureAlong, valveShare } from "./pressureAlong.ts";
-import { flowText, fluidEngineError, fluidValueLabel } from "./texts.ts";
+import { flowText, fluidReasons, fluidStops, fluidValueLabel } from "./texts.ts";
 
 // the page on which answers may be hidden
 vi.stubGlobal("document", { body: { classList: { contains: () => false } } });
@@ -112,7 +112,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     { ...network, nodes: [...network.nodes, ...nodes.slice(3)] },
   );
   panel.attempt(() => ed.layTo("top", 1, 1));
-  expect(said).toEqual(["the network is full: no more of these fit in"]);
+  expect(said).toEqual(["there can be at most 32"]);
 });
 
 test("a lesson without a view of its own is seen from where its nodes are apart", () => {
@@ -253,14 +253,13 @@ test("the engine's refusals are told in the learner's words", () => {
       solvePipeNetwork(design);
       return "nothing was thrown";
     } catch (thrown) {
-      const { code, message } = thrown as EngineError;
-      const inRun = fluidEngineError(`ENGINE_${code.toUpperCase()}`, `${message} [design]`, "en");
-      expect(inRun).toBe(fluidEngineError(code, message, "en"));
-      return inRun;
+      const words = { lang: "en", name: (_kind: string, id: string) => id };
+      const refusal = thrown as EngineError;
+      return fluidStops(refusal, words) ?? fluidReasons(refusal, words);
     }
   };
   const { outlets: _outlets, tanks: _tanks, ...closed } = network;
-  expect(told(closed)).toMatch(/^The network needs a tank or an outlet/);
+  expect(told(closed)).toMatch(/^the network needs a tank or an outlet/);
   const adrift: FluidDesign = {
     ...network,
     nodes: [...network.nodes, { id: "n1", x: 0, y: 5, z: 0 }, { id: "n2", x: 1, y: 5, z: 0 }],
@@ -271,7 +270,6 @@ test("the engine's refusals are told in the learner's words", () => {
     ],
   };
   expect(told(adrift)).toMatch(/^A pump stands in a part of the network/);
-  expect(fluidEngineError("ENGINE_LIMIT_EXCEEDED", "more than 48 pipes", "en")).toBeNull();
 });
 
 test("new pipes never get a diameter that only a lesson's pipe has", () => {

@@ -14,6 +14,7 @@ import {
   pipeLengthBetween,
 } from "../../../../core/src/engines/fluid-networks/pipeLength.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { refusal } from "../../../../core/src/protocol/refusal.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
@@ -210,7 +211,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     const { diameter } = this;
     const length = this.lengthBetween(start, end);
     if (length === undefined || diameter === undefined) {
-      return this.refuse("no offered pipe reaches that far");
+      return this.refuse(refusal("no offered pipe reaches that far", "outOfReach"));
     }
     const isNew = !this.node(end.id);
     const { nodes, pipes } = this.design;
@@ -342,7 +343,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
    */
   setTank(node: string, level: number | undefined): boolean {
     if (level !== undefined && this.outletOn(node)) {
-      return this.refuse("an outlet's node cannot get a tank");
+      return this.refuse(refusal("an outlet's node cannot get a tank", "openTwice"));
     }
     const { tanks = [] } = this.design;
     if (level !== undefined && !this.tankOn(node)) {

@@ -33,9 +33,9 @@ import {
   diameterText,
   type FluidObject,
   flowText,
-  fluidEngineError,
   fluidObjectName,
-  fluidRefusals,
+  fluidReasons,
+  fluidStops,
   fluidValueLabel,
   lengthText,
   pressureText,
@@ -60,7 +60,8 @@ export class FluidPanel
 {
   readonly textPrefix = "fl_";
   readonly resultsAtOnce = true;
-  protected override readonly refusals = fluidRefusals;
+  protected override readonly reasons = fluidReasons;
+  protected override readonly stops = fluidStops;
   /** The design that was solved last, with its solution. */
   private solved: { design: FluidDesign; solution: SolvedNetwork | null } | undefined;
 
@@ -494,10 +495,6 @@ export class FluidPanel
 
   override valueLabel(key: string, lang: string): string {
     return fluidValueLabel(key, lang, (kind, id) => this.called(kind, id, lang));
-  }
-
-  engineError(code: string, message: string, lang: string): string | null {
-    return fluidEngineError(code, message, lang);
   }
 
   override scene(design: FluidDesign, low: boolean): DesignScene {

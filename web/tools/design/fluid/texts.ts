@@ -1,9 +1,16 @@
 import type { FluidDesign } from "../../../../core/src/engines/fluid-networks/document.ts";
+import type {
+  FluidReason,
+  FluidStop,
+} from "../../../../core/src/engines/fluid-networks/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { localUnit } from "../../texts/units.ts";
+import { reasonWriter } from "../reasons.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
-import { type RefusalWords, rounded, threeDigits, wordRefusal } from "../words.ts";
+import { rounded, threeDigits } from "../words.ts";
 
 const withUnit = (number: string, unit: string, lang: string) =>
   `${number} ${localUnit(unit, lang)}`;
@@ -89,39 +96,39 @@ export function fluidValueLabel(
   return labText(lang, key, { name: nameOf(kind, valueKey.slice(colon + 1)) });
 }
 
-/** The sentences of the rules with the texts for learners. The first match counts. */
-export const fluidRefusals: readonly RefusalWords[] = [
-  { pattern: /at least as long as the straight line/, key: "flr_short" },
-  { pattern: /no offered pipe reaches/, key: "flr_reach" },
-  { pattern: /more pipes than the task|more than \d+ pipes/, key: "flr_maxPipes" },
-  { pattern: /more tanks than the task|more than \d+ tanks/, key: "flr_maxTanks" },
-  { pattern: /more nodes than the task|more than \d+ (valves|pumps)/, key: "flr_many" },
-  { pattern: /must join two different/, key: "flr_self" },
-  {
-    pattern: /outlet's node cannot get a tank|two tanks or a tank and an outlet/,
-    key: "flr_oneEach",
-  },
-  { pattern: /^node '[^']+' cannot be added in this task/, key: "flr_height" },
-  { pattern: /^node '[^']+' cannot get a tank/, key: "flr_noTank" },
-  { pattern: /needs a tank or an outlet/, key: "flr_noRef" },
-  {
-    pattern:
-      /is not offered|cannot be (removed|changed|moved)|stays (as it is|where it is)|keeps its two ends|task does not offer|turned round|no name of the lesson|own passage/,
-    key: "de_notOffered",
-  },
-];
+export const fluidReasons = reasonWriter<FluidReason>({
+  tooShort: "flr_short",
+  outOfReach: "flr_reach",
+  selfJoin: "flr_self",
+  openTwice: "flr_oneEach",
+  noReference: "flr_noRef",
+  newHeight: "flr_height",
+  noTank: "flr_noTank",
+  maxPipes: "flr_maxPipes",
+  maxTanks: "flr_maxTanks",
+});
 
-/** Words the engine's errors about pipe networks; returns null for general errors. */
-export function fluidEngineError(code: string, message: string, lang: string): string | null {
-  switch (code.replace(/^ENGINE_/, "").toLowerCase()) {
-    case "degenerate_network":
-    case "numerical_failure":
-      return labText(lang, "fl_errDegenerate");
-    case "no_reference":
-      return labText(lang, message.includes("pump") ? "fl_errPump" : "fl_errNoRef");
-    case "invalid_design":
-      return wordRefusal(message, lang, fluidRefusals, (_kind, id) => id);
-    default:
-      return null;
-  }
+export const fluidStops = reasonWriter<FluidStop>({
+  pumpAdrift: "fl_errPump",
+  unevenPipes: "fl_errDegenerate",
+  turbulent: ({ pipe, reynolds }, say, { name }) =>
+    say("fl_turbulent", { name: name("pipe", pipe), re: formatPlainNumber(reynolds) }),
+  turbulentValve: ({ pipe, reynolds }, say, { name }) =>
+    say("fl_turbulentValve", { name: name("pipe", pipe), re: formatPlainNumber(reynolds) }),
+  takesIn: ({ outlet }, say, { name }) => say("fl_backflow", { name: name("outlet", outlet) }),
+  vacuum: ({ node, pressure }, say, { lang, name }) =>
+    say("fl_vacuum", { name: name("node", node), p: pressureText(pressure, lang) }),
+  floating: "flr_floating",
+});
+
+/** Why the lesson's own network could not be computed. */
+export function fluidRefusal(
+  pack: LessonPack,
+  design: FluidDesign,
+  refusal: Refusal,
+  lang: string,
+): string | null {
+  const name = (kind: string, id: string) =>
+    fluidObjectName(pack, design, kind as FluidObject, id, lang);
+  return fluidStops(refusal, { lang, name });
 }

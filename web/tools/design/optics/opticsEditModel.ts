@@ -18,6 +18,7 @@ import {
   segmentEnds,
 } from "../../../../core/src/engines/optics/geometry.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { refusal } from "../../../../core/src/protocol/refusal.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
 export type OpticsTool = "mirror" | "lens";
@@ -132,7 +133,9 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
   override removeSelected(): boolean {
     const { selected } = this;
     if (selected && !this.canRemove) {
-      return !this.model.author && this.refuse(`'${selected.id}' cannot be removed`);
+      return (
+        !this.model.author && this.refuse(refusal(`'${selected.id}' cannot be removed`, "fixed"))
+      );
     }
     return super.removeSelected();
   }

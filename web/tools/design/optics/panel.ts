@@ -18,7 +18,7 @@ import type { IconDrawing } from "../../widgets/icons.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import { type RefusalWords, rounded } from "../words.ts";
+import { rounded } from "../words.ts";
 import { BenchBoard, type BenchWords, shownAngle } from "./benchBoard.ts";
 import { lightOn } from "./light.ts";
 import {
@@ -35,6 +35,7 @@ import {
   hintKey,
   type OpticsNamer,
   opticsObjectNamer,
+  opticsReasons,
   opticsValueLabel,
 } from "./texts.ts";
 
@@ -44,19 +45,6 @@ const icons: Readonly<Record<OpticsTool, IconDrawing>> = {
   mirror: { d: "M5 19L19 5M3 9h8.5v-6M8.8 5.5L11.5 3l2.6 2.5" },
   lens: { d: "M12 3c4 5 4 13 0 18c-4-5-4-13 0-18ZM2.5 12h5M16.5 12h5" },
 };
-
-const refusals: readonly RefusalWords[] = [
-  { pattern: /outside the working area/, key: "opr_area" },
-  {
-    pattern: /must lie on the bench|corners on the bench|needs a place on the bench/,
-    key: "opr_bench",
-  },
-  { pattern: /more mirrors than|more than \d+ mirrors/, key: "opr_mirrors" },
-  { pattern: /more lenses than|more than \d+ lenses/, key: "opr_lenses" },
-  { pattern: /cannot be (moved|turned|removed)/, key: "opr_fixed" },
-  { pattern: /overlap/, key: "opr_overlap" },
-  { pattern: /is not offered/, key: "de_notOffered" },
-];
 
 export const makePanel = (ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) =>
   new OpticsPanel(ui);
@@ -68,7 +56,7 @@ export class OpticsPanel
 {
   readonly textPrefix = "op_";
   readonly resultsAtOnce = true;
-  protected override readonly refusals = refusals;
+  protected override readonly reasons = opticsReasons;
   readonly thingName: OpticsNamer;
 
   constructor(ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) {

@@ -1,7 +1,9 @@
 import type { OpticsDesign } from "../../../../core/src/engines/optics/document.ts";
+import type { OpticsReason } from "../../../../core/src/engines/optics/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import type { Selection } from "../kindEditModel.ts";
+import { reasonWriter } from "../reasons.ts";
 import { rounded, wordValue } from "../words.ts";
 import { findElement, type OpticsEditModel, type OpticsKind } from "./opticsEditModel.ts";
 
@@ -13,6 +15,15 @@ export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): string {
   if (ed.canMove(id)) return turns ? "op_dragTurn" : "op_drag";
   return turns ? "op_turnOnly" : "op_stays";
 }
+
+export const opticsReasons = reasonWriter<OpticsReason>({
+  offBench: "opr_bench",
+  outsideArea: "opr_area",
+  twoMaterials: "opr_overlap",
+  fixed: "opr_fixed",
+  maxMirrors: "opr_mirrors",
+  maxLenses: "opr_lenses",
+});
 
 export type OpticsNamer = (kind: OpticsKind, id: string) => string;
 

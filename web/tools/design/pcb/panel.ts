@@ -19,7 +19,7 @@ import { rounded } from "../words.ts";
 import { PcbBoard, type PcbWords, padSign, shorted } from "./pcbBoard.ts";
 import { PcbEditModel, type Route } from "./pcbEditModel.ts";
 import { pcbScene } from "./scene.ts";
-import { pcbIssueText, pcbRefusals, pcbValueLabel } from "./texts.ts";
+import { pcbIssueText, pcbReasons, pcbValueLabel } from "./texts.ts";
 
 await styleSheet(sheet);
 
@@ -42,7 +42,7 @@ export class PcbPanel
 {
   /** The editors' general texts speak of boards. */
   readonly textPrefix = "de_";
-  protected override readonly refusals = pcbRefusals;
+  protected override readonly reasons = pcbReasons;
   authorTap: PcbWords["authorTap"] = null;
 
   constructor(ui: DesignPanelHost<PcbDesign, PcbEditorOptions>) {

@@ -164,7 +164,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
       tools => {
         while (drawn(tools));
       },
-      "that is more than a board can hold",
+      "there can be at most 256",
     ],
   ];
   for (const [attempt, why, change] of cases) {

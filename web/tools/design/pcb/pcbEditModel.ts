@@ -9,6 +9,7 @@ import {
 import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
 import { type BoardPad, boardPads } from "../../../../core/src/engines/pcb-design/placement.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { notOffered, refusal } from "../../../../core/src/protocol/refusal.ts";
 import { sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
@@ -206,7 +207,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   /** Begins a trace or adds a point to it. A tap on copper or on the last corner finishes it. */
   routeTap(x: number, y: number, anchor?: Anchor): "refused" | "started" | "corner" | "finished" {
     if (!this.allowed("route")) {
-      this.refuse("drawing traces is not part of this task");
+      this.refuse(notOffered("drawing traces is not part of this task"));
       return "refused";
     }
     const point = anchor
@@ -222,7 +223,9 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     if (again && drawn.points.length === 1) return "started";
     if (!again) {
       if (drawn.points.length >= pcbLimits.pointsPerTrace) {
-        this.refuse(`more than ${pcbLimits.pointsPerTrace} points in a trace`);
+        this.refuse(
+          refusal(`more than ${pcbLimits.pointsPerTrace} points in a trace`, "maxCorners"),
+        );
         return "refused";
       }
       this.drawn = { ...drawn, points: [...drawn.points, point] };
@@ -288,7 +291,8 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
 
   placeVia(x: number, y: number, anchor?: Anchor): boolean {
     const { via: size } = this.options;
-    if (!this.allowed("via") || !size) return this.refuse("placing vias is not part of this task");
+    if (!this.allowed("via") || !size)
+      return this.refuse(notOffered("placing vias is not part of this task"));
     const { design, model } = this;
     const id = this.nextId("v", ...[design, model.start].flatMap(copperAndParts));
     const place = anchor ? { x: anchor.x, y: anchor.y } : { x: this.snap(x), y: this.snap(y) };

@@ -1,21 +1,16 @@
 import type { DrcIssue } from "../../../../core/src/engines/pcb-design/issues.ts";
+import type { PcbReason } from "../../../../core/src/engines/pcb-design/refusals.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
-import { type RefusalWords, rounded, wordValue } from "../words.ts";
+import { reasonWriter } from "../reasons.ts";
+import { rounded, wordValue } from "../words.ts";
 
-/** Texts for refusals of the board rules. */
-export const pcbRefusals: readonly RefusalWords[] = [
-  {
-    pattern: /component '(?<part>[a-z0-9_]+)' is locked/,
-    key: "pcbr_locked",
-    names: { part: "part" },
-  },
-  { pattern: /is on the (top|bottom) layer, which this task does not use/, key: "pcbr_layer" },
-  { pattern: /(trace|via) '[a-z0-9_]+' cannot be removed in this task/, key: "pcbr_kept" },
-  { pattern: /more than \d+ points in a trace/, key: "pcbr_corners" },
-  // the schema's message for a list that is too long
-  { pattern: /more than \d+ |no alternative of oneOf matches/, key: "pcbr_full" },
-];
+export const pcbReasons = reasonWriter<PcbReason>({
+  lockedPart: ({ part }, say, { name }) => say("pcbr_locked", { part: name("part", part) }),
+  unusedSide: "pcbr_layer",
+  lessonCopper: "pcbr_kept",
+  maxCorners: "pcbr_corners",
+});
 
 /** The name of a value that the check of a board reports. */
 export function pcbValueLabel(key: string, lang: string, netName: (id: string) => string): string {

@@ -27,9 +27,9 @@ import {
   actionText,
   conditionText,
   type ProgramWords,
-  programEngineError,
-  programRefusalText,
+  programReasons,
   programStateName,
+  programStops,
   programValueLabel,
   programWords,
   wayName,
@@ -74,9 +74,8 @@ export class ProgramPanel
   implements ProgramTexts
 {
   readonly textPrefix = "pg_";
-  protected override readonly refusals = [
-    { pattern: /a condition has more than \d+ blocks/, key: "pgr_max" },
-  ];
+  protected override readonly reasons = programReasons;
+  protected override readonly stops = programStops;
 
   constructor(ui: ProgramPanelHost) {
     super(ui, new ProgramEditModel(ui.model));
@@ -98,6 +97,7 @@ export class ProgramPanel
 
   protected override nameOf(kind: string, id: string): string {
     if (kind === "state") return this.stateName(id);
+    if (kind === "signal") return this.words().name(id);
     const transition = kind === "transition" ? this.ed.transition(id) : undefined;
     return transition ? this.pathOf(transition) : "";
   }
@@ -323,15 +323,6 @@ export class ProgramPanel
     const [, kind, id] = /^(input|output):(.+)$/.exec(key) ?? [];
     const signal = (kind === "input" ? inputs : outputs).find(one => one.id === id);
     return signal?.type === "bool" ? this.text(value === 0 ? "pg_off" : "pg_on") : null;
-  }
-
-  engineError(code: string, message: string, lang: string): string | null {
-    return programEngineError(code, message, lang, this.words(lang).name);
-  }
-
-  override refusalText(message: string, lang: string): string {
-    const own = programRefusalText(message, lang, this.words(lang).name);
-    return own ?? super.refusalText(message, lang);
   }
 
   override scene(design: ProgramDesign, low: boolean): DesignScene {

@@ -138,10 +138,10 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     ["this part of the program has to stay"],
     ["this block is not part of this task"],
     ["this part of the program is fixed in this task"],
-    ["no more of these in this task"],
+    ["there can be at most 24"],
     ["fan cannot be changed in this task"],
     ["the value must be -10..10"],
-    ["the value must be 0..5"],
+    ["the value must be a whole number, 0..5"],
     ["no more of these in this task"],
     ["this task doesn't offer that"],
     [],
@@ -154,7 +154,7 @@ test("a design that is full is refused in the learner's words too", () => {
   for (let x = 20; model.design.states.length < programLimits.states; x += 10) add(x);
   expect(said).toEqual([]);
   add(-20);
-  expect(said).toEqual(["no more of these in this task"]);
+  expect(said).toEqual(["there can be at most 16"]);
 });
 
 test("new parts get names that nothing has or had, and places of their own", () => {

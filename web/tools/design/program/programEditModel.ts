@@ -12,7 +12,7 @@ import type {
   ProgramEditorOptions,
   ProgramOperation,
 } from "../../../../core/src/engines/automation/editing.ts";
-import { keptPart } from "../../../../core/src/engines/automation/refusals.ts";
+import { refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { DesignEdits } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
@@ -336,7 +336,7 @@ export class ProgramEditModel extends KindEditModel<
     const { selected } = this;
     if (selected && !this.canRemove && !this.model.frozen) {
       const kind = selected.kind === "state" ? "state" : "transition";
-      return this.refuse(keptPart(kind, selected.id));
+      return this.refuse(refusal(`${kind} '${selected.id}' cannot be removed`, "keptPart"));
     }
     return super.removeSelected();
   }

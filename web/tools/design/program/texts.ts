@@ -4,15 +4,17 @@ import type {
   ProgramDesign,
   ProgramOperand,
 } from "../../../../core/src/engines/automation/document.ts";
-import {
-  isRunTooLong,
-  readOutOfRange,
-  readProgramRefusal,
+import type {
+  ProgramReason,
+  ProgramStop,
 } from "../../../../core/src/engines/automation/refusals.ts";
 import type { RobotDesign } from "../../../../core/src/engines/robotics/document.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames, joinPath, nameWithWord } from "../../../i18n/languageTags.ts";
+import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { reasonWriter } from "../reasons.ts";
 import { type ObjectValueWords, rounded, wordValue } from "../words.ts";
 import { signalOf } from "./conditions.ts";
 
@@ -141,74 +143,50 @@ export function programValueLabel(
   );
 }
 
-/** A refused edit of a program in the learner's words; null when there are none for it. */
-export function programRefusalText(
-  message: string,
-  lang: string,
-  signalName: (id: string) => string,
-): string | null {
-  const refusal = readProgramRefusal(message);
-  if (!refusal) return null;
-  switch (refusal.reason) {
-    case "signal":
-      return labText(lang, "pgr_signal", { name: signalName(refusal.id) });
-    case "range":
-      return labText(lang, "pgr_range", { range: refusal.range });
-    default:
-      return labText(lang, refusalKeys[refusal.reason]);
-  }
-}
+const rangeText = (lowest: number, highest: number) =>
+  `${formatPlainNumber(lowest)}..${formatPlainNumber(highest)}`;
 
-const refusalKeys = {
-  initial: "pgr_initial",
-  block: "pgr_block",
-  locked: "pgr_locked",
-  kept: "pgr_keep",
-  many: "pgr_max",
-} as const;
+export const programReasons = reasonWriter<ProgramReason>({
+  initialState: "pgr_initial",
+  blockNotOffered: "pgr_block",
+  fixedPart: "pgr_locked",
+  keptPart: "pgr_keep",
+  taskFull: "pgr_max",
+  fixedSignal: ({ signal }, say, { name }) => say("pgr_signal", { name: name("signal", signal) }),
+  signalRange: ({ lowest, highest }, say) =>
+    say("pgr_range", { range: rangeText(lowest, highest) }),
+  wholeRange: ({ lowest, highest }, say) => say("pgr_whole", { range: rangeText(lowest, highest) }),
+  inputType: ({ transition }, say, { name }) =>
+    say("pgr_inputType", { transition: name("transition", transition) }),
+  testValue: ({ input }, say, { name }) => say("pgr_testValue", { input: name("signal", input) }),
+});
 
-/** Says in the learner's language why a program was stopped; null when there are no words for it. */
-export function programEngineError(
-  code: string,
-  message: string,
-  lang: string,
-  signalName: (id: string) => string,
-): string | null {
-  switch (code.replace(/^ENGINE_/, "").toLowerCase()) {
-    case "value_out_of_range": {
-      const change = readOutOfRange(message);
-      if (!change) return null;
-      const { id, value, range } = change;
-      const v = rounded(Number(value));
-      return labText(lang, "pg_outOfRange", { what: signalName(id), v, range });
-    }
-    case "operation_limit":
-      return labText(lang, "pg_operationLimit");
-    case "limit_exceeded":
-      return isRunTooLong(message) ? labText(lang, "pg_tooLong") : null;
-    default:
-      return null;
-  }
-}
+export const programStops = reasonWriter<ProgramStop>({
+  leavesRange: ({ signal, value, lowest, highest }, say, { name }) =>
+    say("pg_outOfRange", {
+      what: name("signal", signal),
+      v: rounded(value),
+      range: rangeText(lowest, highest),
+    }),
+  operationLimit: "pg_operationLimit",
+  runTooLong: "pg_tooLong",
+});
 
-/** The same for the lesson's own program. */
+/** Why the lesson's own program was stopped. */
 export function programRefusal(
   pack: LessonPack,
   design: ProgramDesign,
-  code: string,
-  message: string,
+  refusal: Refusal,
   lang: string,
 ): string | null {
-  return programEngineError(code, message, lang, programWords(pack, design, lang).name);
+  const { name } = programWords(pack, design, lang);
+  return programStops(refusal, { lang, name: (_kind, id) => name(id) });
 }
 
 /** A robot is stopped for what its program does. */
-export function robotRefusal(
+export const robotRefusal = (
   pack: LessonPack,
   { program }: RobotDesign,
-  code: string,
-  message: string,
+  refusal: Refusal,
   lang: string,
-): string | null {
-  return programRefusal(pack, program, code, message.replace(/^program: /, ""), lang);
-}
+): string | null => programRefusal(pack, program, refusal, lang);

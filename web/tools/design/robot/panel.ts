@@ -3,6 +3,7 @@ import type { RobotDesign } from "../../../../core/src/engines/robotics/document
 import type { RobotEditorOptions } from "../../../../core/src/engines/robotics/editing.ts";
 import type { RobotReport } from "../../../../core/src/engines/robotics/simulation.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -140,12 +141,12 @@ export class RobotPanel implements DesignKindPanel {
     return this.program.valueMeaning(key, value);
   }
 
-  engineError(code: string, message: string, lang: string): string | null {
-    return this.program.engineError(code, message.replace(/^program: /, ""), lang);
+  engineError(refusal: Refusal): string | null {
+    return this.program.engineError(refusal);
   }
 
-  refusalText(message: string, lang: string): string {
-    return this.current.refusalText(message, lang);
+  refusalText(refusal: Refusal): string {
+    return this.parts.ownReason(refusal) ?? this.program.refusalText(refusal);
   }
 
   scene(design: RobotDesign, low: boolean): DesignScene {

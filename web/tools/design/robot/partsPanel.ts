@@ -34,7 +34,7 @@ import { rounded } from "../words.ts";
 import { FieldBoard, type FieldHooks, type FieldTexts } from "./fieldBoard.ts";
 import { type PartName, partNames, RobotEditModel } from "./robotEditModel.ts";
 import { robotScene, robotStartPoses } from "./scene.ts";
-import { robotRefusalText, robotValueLabel } from "./texts.ts";
+import { robotReasons, robotValueLabel } from "./texts.ts";
 
 export type RobotPanelHost = KindPanelHost<RobotDesign, RobotEditorOptions>;
 
@@ -47,6 +47,7 @@ export class PartsPanel
   extends KindPanel<RobotDesign, RobotEditorOptions, RobotEditModel, FieldBoard, RobotReport>
   implements FieldTexts
 {
+  protected override readonly reasons = robotReasons;
   readonly textPrefix = "rb_";
   /** The Studio's tools for the field. Read by `mount`. */
   authorHooks: FieldHooks | null = null;
@@ -70,6 +71,9 @@ export class PartsPanel
   }
 
   protected override nameOf(kind: string, id: string): string {
+    if (kind === "signal") {
+      return programWords(this.ui.pack, this.ed.design.program, this.lang).name(id);
+    }
     if (kind !== "checkpoint") return "";
     const points = this.ed.design.field.checkpoints ?? [];
     return String(points.findIndex(point => point.id === id) + 1);
@@ -278,10 +282,6 @@ export class PartsPanel
   override valueLabel(key: string, lang: string, programLabel = (own: string) => own): string {
     const sensorName = (sensor: RobotSensor) => this.sensorName(sensor, lang);
     return robotValueLabel(key, lang, this.ed.design, sensorName, programLabel);
-  }
-
-  override refusalText(message: string, lang: string): string {
-    return robotRefusalText(message, lang) ?? super.refusalText(message, lang);
   }
 
   override scene(design: RobotDesign, low: boolean): DesignScene {

@@ -1,5 +1,6 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
 import type { ProgramEditorOptions } from "../../../../core/src/engines/automation/editing.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EditListener } from "../../editing/editableDesign.ts";
 import type { DesignEdits } from "../designModel.ts";
 import type { RobotEdits } from "./robotEditModel.ts";
@@ -31,11 +32,11 @@ export class RobotProgramModel implements DesignEdits<ProgramDesign, ProgramEdit
     return this.robot.frozen;
   }
 
-  get refusal(): string | null {
+  get refusal(): Refusal | null {
     return this.robot.refusal;
   }
 
-  set refusal(why: string | null) {
+  set refusal(why: Refusal | null) {
     this.robot.refusal = why;
   }
 

@@ -1,6 +1,7 @@
 import type { RobotDesign, RobotSensor } from "../../../../core/src/engines/robotics/document.ts";
-import { readRobotRefusal } from "../../../../core/src/engines/robotics/refusals.ts";
+import type { RobotReason } from "../../../../core/src/engines/robotics/refusals.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { reasonWriter } from "../reasons.ts";
 
 const wholeRunValues: ReadonlySet<string> = new Set([
   ...["x", "y", "heading", "distance", "speed", "turn_rate", "max_speed", "min_clearance"],
@@ -32,16 +33,10 @@ export function robotValueLabel(
   return programLabel(key);
 }
 
-const refusalKeys: ReadonlyMap<string, string> = new Map([
-  ["distance", "rbr_distance"],
-  ["line", "rbr_line"],
-  ["linked", "rbr_twice"],
-  ["start", "rbr_start"],
-  ["offer", "de_notOffered"],
-]);
-
-/** A refused edit of a robot's parts in the learner's words; null when there are none for it. */
-export function robotRefusalText(message: string, lang: string): string | null {
-  const key = refusalKeys.get(readRobotRefusal(message)?.reason ?? "");
-  return key === undefined ? null : labText(lang, key);
-}
+export const robotReasons = reasonWriter<RobotReason>({
+  blockedStart: "rbr_start",
+  distanceInput: "rbr_distance",
+  lineInput: "rbr_line",
+  linkedTwice: "rbr_twice",
+  fedInput: ({ input }, say, { name }) => say("rbr_fedInput", { input: name("signal", input) }),
+});

@@ -22,13 +22,14 @@ import type { IconDrawing } from "../../widgets/icons.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import { type RefusalWords, rounded } from "../words.ts";
+import { rounded } from "../words.ts";
 import { trussScene } from "./scene.ts";
 import { StructureEditModel, type StructureTool } from "./structureEditModel.ts";
 import {
   formatForce,
   formatSafetyFactor,
-  structureEngineError,
+  structureReasons,
+  structureStops,
   structureValueLabel,
 } from "./texts.ts";
 import { TrussBoard } from "./trussBoard.ts";
@@ -45,25 +46,6 @@ const icons: Readonly<Record<StructureTool | "deformed", IconDrawing>> = {
   deformed: { d: "M3 8h18M3 8c4 11 14 11 18 0M12 11v5" },
 };
 
-const node = "(?<node>[a-z0-9_]+)";
-const refusals: readonly RefusalWords[] = [
-  { pattern: new RegExp(`node '${node}' is outside the building area`), key: "str_outside" },
-  { pattern: new RegExp(`node '${node}' is more than`), key: "str_outside" },
-  {
-    pattern: /two members join nodes '(?<a>[a-z0-9_]+)' and '(?<b>[a-z0-9_]+)'/,
-    key: "str_double",
-  },
-  { pattern: /has zero length|must join two different/, key: "str_zero" },
-  { pattern: new RegExp(`node '${node}' cannot be (moved|removed)`), key: "str_fixed" },
-  { pattern: /more nodes than the task allows/, key: "str_maxNodes" },
-  { pattern: /more members than the task allows/, key: "str_maxMembers" },
-  { pattern: /node ids must be unique/, key: "str_place" },
-  { pattern: /adding nodes is not part of this task/, key: "str_noNodes" },
-  { pattern: /supports cannot be changed this way/, key: "str_supports" },
-  { pattern: /loads cannot be changed this way/, key: "str_loads" },
-  { pattern: /member '[^']+' (cannot be removed|keeps its nodes)/, key: "str_keptBar" },
-].map(words => ({ ...words, names: { node: "node", a: "node", b: "node" } }));
-
 export const makePanel = (ui: DesignPanelHost<StructureDesign, StructureEditorOptions>) =>
   new StructurePanel(ui);
 
@@ -77,7 +59,8 @@ export class StructurePanel extends KindPanel<
 > {
   readonly textPrefix = "st_";
   readonly sceneUsesReport = true;
-  protected override readonly refusals = refusals;
+  protected override readonly reasons = structureReasons;
+  protected override readonly stops = structureStops;
   showDeformed = true;
 
   constructor(ui: DesignPanelHost<StructureDesign, StructureEditorOptions>) {
@@ -420,10 +403,6 @@ export class StructurePanel extends KindPanel<
       id => this.nodeName(id),
       id => this.barEnds(id),
     );
-  }
-
-  engineError(code: string, message: string, lang: string): string | null {
-    return structureEngineError(code, message, lang, id => this.nodeName(id));
   }
 
   override scene(design: StructureDesign, low: boolean): DesignScene {

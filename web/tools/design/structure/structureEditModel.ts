@@ -11,6 +11,7 @@ import type {
   StructureOperation,
 } from "../../../../core/src/engines/structures/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { refusal } from "../../../../core/src/protocol/refusal.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
@@ -160,7 +161,7 @@ export class StructureEditModel extends KindEditModel<
   addNode(x: number, y: number): string | null {
     const [nodeX, nodeY] = this.snap(x, y);
     if (this.nodeAt(nodeX, nodeY)) {
-      this.refuse("node ids must be unique");
+      this.refuse(refusal("there is already a node there", "takenPlace"));
       return null;
     }
     if (!this.nodesFit()) return null;
@@ -202,7 +203,9 @@ export class StructureEditModel extends KindEditModel<
     const [nodeX, nodeY] = this.snap(x, y);
     const there = this.nodeAt(nodeX, nodeY);
     if (there) return there.id !== from && this.join(from, there.id);
-    if (!this.allowed("add_node")) return this.refuse("adding nodes is not part of this task");
+    if (!this.allowed("add_node")) {
+      return this.refuse(refusal("adding nodes is not part of this task", "noNewNodes"));
+    }
     if (!this.nodesFit() || !this.barsFit()) return false;
     const id = this.newNodeId();
     const member = this.newMember(from, id);

@@ -1,26 +1,38 @@
 import type { StructureDesign } from "../../../../core/src/engines/structures/document.ts";
-import { readInstability } from "../../../../core/src/engines/structures/instability.ts";
+import type {
+  StructureReason,
+  StructureStop,
+} from "../../../../core/src/engines/structures/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { primaryLanguage } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { reasonWriter } from "../reasons.ts";
 import { rounded, wordValue } from "../words.ts";
 
-/** Says in the learner's language why a structure cannot stand; null for any other error. */
-export function structureEngineError(
-  code: string,
-  message: string,
-  lang: string,
-  nodeName: (id: string) => string,
-): string | null {
-  if (!/^(ENGINE_)?unstable_structure$/i.test(code)) return null;
-  const instability = readInstability(message);
-  if (!instability) return null;
-  const node = nodeName(instability.node);
-  if (!instability.moves) return labText(lang, "st_lonely", { node });
-  const dir = labText(lang, instability.moves === "x" ? "st_sideways" : "st_upDown");
-  return labText(lang, "st_mechanism", { node, dir });
-}
+export const structureReasons = reasonWriter<StructureReason>({
+  outsideArea: ({ node }, say, { name }) => say("str_outside", { node: name("node", node) }),
+  takenPlace: "str_place",
+  joinedTwice: ({ a, b }, say, { name }) =>
+    say("str_double", { a: name("node", a), b: name("node", b) }),
+  noLength: "str_zero",
+  fixedNode: ({ node }, say, { name }) => say("str_fixed", { node: name("node", node) }),
+  fixedMember: "str_keptBar",
+  fixedSupports: "str_supports",
+  fixedLoads: "str_loads",
+  noNewNodes: "str_noNodes",
+  maxNodes: "str_maxNodes",
+  maxMembers: "str_maxMembers",
+});
+
+export const structureStops = reasonWriter<StructureStop>({
+  canMove: ({ node, dir }, say, { name }) =>
+    say("st_mechanism", {
+      node: name("node", node),
+      dir: say(dir === "x" ? "st_sideways" : "st_upDown"),
+    }),
+  loose: ({ node }, say, { name }) => say("st_lonely", { node: name("node", node) }),
+});
 
 /** The size of a force without its sign. */
 export function formatForce(newtons: number, lang: string): string {
@@ -62,16 +74,16 @@ export function structureValueLabel(
   );
 }
 
-/** The same for the lesson's own structure, whose nodes may have names. */
+/** Why the lesson's own structure, whose nodes may have names, cannot stand. */
 export function structureRefusal(
   pack: LessonPack,
   { nodes }: StructureDesign,
-  code: string,
-  message: string,
+  refusal: Refusal,
   lang: string,
 ): string | null {
-  return structureEngineError(code, message, lang, id => {
+  const name = (_kind: string, id: string) => {
     const nameKey = nodes.find(node => node.id === id)?.nameKey;
     return nameKey === undefined ? id.toUpperCase() : packText(pack, nameKey, lang);
-  });
+  };
+  return structureStops(refusal, { lang, name });
 }

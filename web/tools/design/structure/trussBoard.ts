@@ -5,7 +5,6 @@ import type {
   StructureNode,
   SupportType,
 } from "../../../../core/src/engines/structures/document.ts";
-import { readInstability } from "../../../../core/src/engines/structures/instability.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
@@ -659,12 +658,12 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
 
   /** Marks the node that can move, with arrows for its directions. */
   private drawLooseNode(at: ReadonlyMap<string, Point>) {
-    const loose = readInstability(this.report.error?.message ?? "");
-    const place = loose && at.get(loose.node);
+    const why = this.report.error?.why;
+    const place = at.get(String(why?.node));
     if (!place) return nothing;
     const [near, far, wing] = [this.px(17), this.px(30), this.px(6)];
     const arrow = `M${near} 0H${far}M${far - wing} ${-wing}L${far} 0L${far - wing} ${wing}`;
-    const turns = loose.moves === "x" ? [0, 180] : loose.moves === "y" ? [90, 270] : [];
+    const turns = why?.dir === "x" ? [0, 180] : why?.dir === "y" ? [90, 270] : [];
     return svg`<g class="loose" transform="translate(${place[0]} ${place[1]})">
       <circle r=${this.px(13)} />
       ${turns.map(turn => svg`<path d=${arrow} transform="rotate(${turn})" />`)}

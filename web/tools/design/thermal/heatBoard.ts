@@ -7,7 +7,6 @@ import {
   type ThermalLink,
   type ThermalSensor,
 } from "../../../../core/src/engines/thermal/document.ts";
-import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { answersHidden } from "../../../page/dom.ts";
@@ -514,7 +513,7 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const [width, height] = [x1 - x0, y1 - y0];
     const now = entryOf(outcome?.temperatures, id);
     const chosen = ed.isSelected("body", id) || ed.pendingEnd === id || this.isAimedAt(id, box);
-    const hot = readOverheating(this.report.error?.message ?? "")?.body === id;
+    const hot = this.report.error?.why?.body === id;
     const cls = ["body", fixed && "fixed", chosen && "selected", hot && "fault"].filter(Boolean);
     const colour = this.colourAt(now);
     const inset = Math.min(this.px(fixed ? 2 : 1), 0.1 * unit);

@@ -24,7 +24,7 @@ import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
 import { renderScaleLegend } from "../scaleLegend.ts";
-import { type RefusalWords, rounded, threeDigits } from "../words.ts";
+import { rounded, threeDigits } from "../words.ts";
 import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies } from "./chart.ts";
 import { HeatBoard, type HeatWords } from "./heatBoard.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
@@ -33,8 +33,9 @@ import {
   type ThermalObject,
   temperatureScaleFormat,
   temperatureText,
-  thermalEngineError,
   thermalObjectNamer,
+  thermalReasons,
+  thermalStops,
   thermalValueLabel,
 } from "./texts.ts";
 import { ThermalEditModel, type ThermalTool } from "./thermalEditModel.ts";
@@ -45,16 +46,6 @@ const icons: Readonly<Record<ThermalTool, IconDrawing>> = {
   link: { d: "M3 6h5v12H3ZM16 6h5v12h-5ZM8 12h6M11.5 9l3 3l-3 3" },
   sensor: { d: "M10 14V5a2 2 0 0 1 4 0v9a4 4 0 1 1-4 0ZM12 9v8" },
 };
-
-const refusals: readonly RefusalWords[] = [
-  { pattern: /joins '[^']+' to itself/, key: "thr_self" },
-  { pattern: /more links than the task allows/, key: "thr_maxLinks" },
-  { pattern: /more layers than the task allows/, key: "thr_maxLayers" },
-  { pattern: /needs at least one layer or a surface/, key: "thr_noLayer" },
-  { pattern: /link '[^']+' (cannot be removed|keeps its two ends)/, key: "thr_locked" },
-  { pattern: /cannot be (moved|added or removed)/, key: "thr_stays" },
-  { pattern: /is not offered$/, key: "de_notOffered" },
-];
 
 /**
  * Returns the range of all temperatures so far and the thermometers' marks, widened to whole tens.
@@ -82,7 +73,8 @@ export class ThermalPanel
   implements HeatWords
 {
   readonly textPrefix = "th_";
-  protected override readonly refusals = refusals;
+  protected override readonly reasons = thermalReasons;
+  protected override readonly stops = thermalStops;
   readonly name: ThermalNamer;
   private readonly trace = new TemperatureTrace();
   private readonly scales = new WeakMap<object, TemperatureScale>();
@@ -254,10 +246,6 @@ export class ThermalPanel
 
   override valueLabel(key: string, lang: string): string {
     return thermalValueLabel(key, lang, this.name);
-  }
-
-  engineError(code: string, message: string, lang: string): string | null {
-    return thermalEngineError(code, message, lang, id => this.name("body", id));
   }
 
   // Cards

@@ -1,9 +1,11 @@
 import { ambient, type ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
-import { readOverheating } from "../../../../core/src/engines/thermal/overheating.ts";
+import type { ThermalReason, ThermalStop } from "../../../../core/src/engines/thermal/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import { reasonWriter } from "../reasons.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
 
 export const temperatureText = (celsius: number): string =>
@@ -88,26 +90,26 @@ export function thermalValueLabel(valueKey: string, lang: string, name: ThermalN
   return labText(lang, `dv_th_${key}`, vars);
 }
 
-/** Words the error of a body that gets too hot or cold; returns null for any other error. */
-export function thermalEngineError(
-  code: string,
-  message: string,
-  lang: string,
-  bodyName: (id: string) => string,
-): string | null {
-  if (!/^(ENGINE_)?value_out_of_range$/i.test(code)) return null;
-  const overheating = readOverheating(message);
-  if (!overheating) return null;
-  const { body, temperature } = overheating;
-  return labText(lang, "th_outOfRange", { name: bodyName(body), t: temperatureText(temperature) });
-}
+export const thermalReasons = reasonWriter<ThermalReason>({
+  selfLink: "thr_self",
+  noLayer: "thr_noLayer",
+  onFixedBody: "thr_fixedBody",
+  maxLinks: "thr_maxLinks",
+  maxLayers: "thr_maxLayers",
+  fixedLink: "thr_locked",
+  fixedThings: "thr_stays",
+});
 
-/** Words the same error for the lesson's own design. */
+export const thermalStops = reasonWriter<ThermalStop>({
+  overheating: ({ body, temperature }, say, { name }) =>
+    say("th_outOfRange", { name: name("body", body), t: temperatureText(temperature) }),
+});
+
+/** Why a run of the lesson's own design was stopped. */
 export function thermalRefusal(
   pack: LessonPack,
   design: ThermalDesign,
-  code: string,
-  message: string,
+  refusal: Refusal,
   lang: string,
 ): string | null {
   const name = thermalObjectNamer(
@@ -115,5 +117,5 @@ export function thermalRefusal(
     () => design,
     () => lang,
   );
-  return thermalEngineError(code, message, lang, id => name("body", id));
+  return thermalStops(refusal, { lang, name: (_kind, id) => name("body", id) });
 }

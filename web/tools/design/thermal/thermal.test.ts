@@ -206,7 +206,7 @@ it("a network is full at some point, whatever the task allows", () => {
   const { panel, ed, said, model } = editing();
   while (model.design.links.length < 32) expect(ed.join("b", "c")).toBe(true);
   panel.attempt(() => ed.join("b", "c"));
-  expect(said).toEqual(["de_refused no more heat paths in this task"]);
+  expect(said).toEqual(["de_refused there can be at most 32"]);
 });
 
 describe("the drawing", () => {

@@ -11,6 +11,7 @@ import {
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { refusal } from "../../../../core/src/protocol/refusal.ts";
 import { sameNumber, withOwn } from "../../editing/offered.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
@@ -249,8 +250,8 @@ export class ThermalEditModel extends KindEditModel<
     if (this.model.author) return false;
     return this.refuse(
       selected.kind === "link"
-        ? `link '${selected.id}' cannot be removed`
-        : "bodies cannot be added or removed in the editor",
+        ? refusal(`link '${selected.id}' cannot be removed`, "fixedLink")
+        : refusal("bodies cannot be added or removed in the editor", "fixedThings"),
     );
   }
 
