@@ -47,7 +47,10 @@ export class StudioApp implements FormContext {
   readonly registry: EngineRegistry = createEngineRegistry();
   readonly engines = describeEngines(this.registry);
   readonly status = new PageStatus(() => byId("sStatus"));
-  readonly panels = new PanelSlots(() => this.changed());
+  readonly panels = new PanelSlots(
+    () => this.changed(),
+    () => this.draft,
+  );
   readonly saving: Saving;
   readonly checking: Checking;
   readonly preview = new LessonPreview(this);

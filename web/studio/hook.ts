@@ -7,6 +7,8 @@ import type { StudioPanel } from "./panels/slots.ts";
 /** Returns the object `__studio` on the window, by which automation reads the Studio. */
 export function testHook(app: StudioApp): object {
   const panel = (kind: string, key: string) => app.panels.ofKind(kind).get(key);
+  /** A section has one board at the most. */
+  const board = () => [...app.panels.ofKind("circuit").values()][0];
   const keys = (kind: string) => () => [...app.panels.ofKind(kind).keys()];
   const design = (kind: string) => (key: string) =>
     structuredClone(panel(kind, key)?.design) ?? null;
@@ -43,8 +45,8 @@ export function testHook(app: StudioApp): object {
     saves: () => app.saving.count,
     uid: () => app.open.uid,
     lastExport: () => app.open.lastExport,
-    point: (place: unknown) => pointOf(panel("circuit", "board"), place),
-    boardDesign: () => design("circuit")("board"),
+    point: (place: unknown) => pointOf(board(), place),
+    boardDesign: () => structuredClone(board()?.design) ?? null,
     preview3d: () => analysis("slope")("preview"),
     taskCases: () => [...(app.report?.taskCases ?? [])].map(([id, cases]) => ({ id, cases })),
     designPanels: keys("design"),

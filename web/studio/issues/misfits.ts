@@ -10,7 +10,7 @@ import { nameWithValue } from "../../i18n/languageTags.ts";
 import { studioText } from "../../i18n/studioTexts.ts";
 import type { StudioDraft } from "../model/draft.ts";
 import { logicBuilderTask } from "../model/logic/builder.ts";
-import { offerOf } from "../model/logic/subject.ts";
+import { logicPartName, offerOf } from "../model/logic/subject.ts";
 import { mechanismBuilderTask } from "../model/mechanism/builder.ts";
 import { formatValue } from "../model/values.ts";
 
@@ -57,6 +57,8 @@ export function logicMisfit(
   { parts, wires }: LogicDesign,
   task: LogicBuilderTask,
   lang: string,
+  /** Names an input or output of the lesson's circuit. */
+  nameOf: (item: string) => string = item => item,
 ): string | undefined {
   const { byId } = offerOf(task);
   const most = task.maxWires ?? wires.length;
@@ -67,7 +69,7 @@ export function logicMisfit(
     const word = labText(lang, `lt_${entry?.type ?? item}`);
     const count = parts.filter(part => part.item === item).length;
     if (count > (entry?.max ?? 0)) {
-      return tooMany(word === `lt_${item}` ? item : word, count, entry?.max ?? 0);
+      return tooMany(word === `lt_${item}` ? nameOf(item) : word, count, entry?.max ?? 0);
     }
     const range = entry?.inputs;
     if (inputs !== undefined && range && inputs > (range.max ?? range.default)) {
@@ -93,5 +95,7 @@ export function misfitOf(
   const mechanism = kin && chosen(kin.builder);
   if (mechanism) return mechanismMisfit(mechanism, mechanismBuilderTask(kin), lang);
   const circuit = logic && chosen(logic.builder);
-  return circuit ? logicMisfit(circuit, logicBuilderTask(logic), lang) : undefined;
+  return circuit
+    ? logicMisfit(circuit, logicBuilderTask(logic), lang, id => logicPartName(logic, id, lang))
+    : undefined;
 }

@@ -58,6 +58,7 @@ const lackKeys: Readonly<Record<OptionsLack, string>> = {
 /** The values of an issue that are ids or codes, as the author knows them. */
 function wordedValues(draft: StudioDraft, vars: IssueValues, lang: string): IssueValues {
   const worded: Record<string, string> = {};
+  if (typeof vars.parts === "string") worded.parts = withWires(vars.parts, lang);
   const { kind, part, param, measure, operation, values, codes } = vars;
   if (operation !== undefined) {
     worded.detail = studioText(lang, operationKey(draftKind(draft), String(operation)));
@@ -82,6 +83,10 @@ function wordedValues(draft: StudioDraft, vars: IssueValues, lang: string): Issu
   if (measure !== undefined) worded.measure = labelOf(table?.measures, measure);
   return { ...worded, ...builderReason(draft, vars, lang) };
 }
+
+/** The parts of a circuit, in which the wires are still called by their ids. */
+const withWires = (parts: string, lang: string): string =>
+  parts.replace(/\bw(\d+)\b/g, (_, n: string) => `${labText(lang, "t_w")} ${n}`);
 
 /** `crank = 0.105` as the form writes it. */
 function wordedSettings(draft: StudioDraft, values: string, lang: string): string {
@@ -121,7 +126,8 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
   const { logic, kin } = draft;
   if (misfit !== undefined) return { detail: misfitText(vars, lang) };
   if (typeof ci === "string") {
-    return { detail: labText(lang, `iss_${ci}`, { parts: parts.join(", "), detail }) };
+    const named = withWires(parts.join(", "), lang);
+    return { detail: labText(lang, `iss_${ci}`, { parts: named, detail }) };
   }
   if (absent !== undefined && logic) {
     const names = parts.map(id => logicPartName(logic, id, lang));
@@ -136,6 +142,10 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
   }
   if (typeof mi === "string" && kin) {
     const names = parts.map(id => mechanismPartName(kin.design, id, lang));
+    // learners may leave a part lying about
+    if (mi === "unused_parts") {
+      return { why: studioText(lang, "kin_unused", { parts: joinNames(lang, names) }) };
+    }
     return { why: labText(lang, `mi_${mi}`, { ...vars, parts: joinNames(lang, names), detail }) };
   }
   return {};

@@ -1,10 +1,21 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import { sameValue } from "../../../core/src/engines/editRules.ts";
 import { at, type FormContext } from "../form/context.ts";
-import { addButton, button, card, checkbox, choice, field, texts } from "../form/fields.ts";
+import {
+  addButton,
+  button,
+  card,
+  checkbox,
+  choice,
+  field,
+  removeButton,
+  texts,
+} from "../form/fields.ts";
 import { folded } from "../form/folded.ts";
 import { eachOf, itemTools } from "../form/lists.ts";
 import { misfitOf } from "../issues/misfits.ts";
 import { solutionFault } from "../issues/texts.ts";
+import { type BilingualText, contentLanguage, firstWritten } from "../model/bilingual.ts";
 import type { BuilderChallengeDraft } from "../model/builtLesson.ts";
 import type { ChallengeCheck } from "../model/check.ts";
 import { draftLimits } from "../model/draft.ts";
@@ -53,34 +64,75 @@ export interface StartOptions<Design> {
    * of their own.
    */
   offers: Readonly<Record<string, { text: string; make(): Design | null }>>;
+  /** Why learners can't have such a start; undefined where they can. */
+  misfit?(start: Design): string | undefined;
   panel(start: Design): unknown;
 }
+
+/** The starts that authors drew themselves, for when they have tried another choice. */
+const ownStarts = new WeakMap<object, unknown>();
 
 /** With what learners begin. */
 export function startChoice<Design>(
   form: FormContext,
-  { builder, offers, panel }: StartOptions<Design>,
+  { builder, offers, misfit, panel }: StartOptions<Design>,
 ) {
   const { start } = builder;
   const label = form.text("eStart");
-  const rows = Object.entries(offers).map(([value, { text }]) => ({ value, text }));
+  const made = Object.entries(offers).map(([value, { text, make }]) => ({
+    ...{ value, text },
+    design: make(),
+  }));
+  const isOwn = ({ value }: { value: string }) => value === "own";
+  const shown = start
+    ? (made.find(one => !isOwn(one) && sameValue(one.design, start))?.value ?? "own")
+    : made[0]!.value;
+  const rows = made.map(({ value, text, design }) => {
+    const why = design && !isOwn({ value }) ? misfit?.(design) : undefined;
+    return why === undefined
+      ? { value, text }
+      : { value, text: `${text} (${why})`, disabled: true };
+  });
+  const hasOwn = shown === "own" || ownStarts.has(builder);
   return field(
     form,
     { label, where: at("editor", "start") },
     html`${choice(form, {
       id: "eStartMode",
       label,
-      value: start ? "own" : rows[0]!.value,
+      value: shown,
       rows:
-        start && !("own" in offers)
+        hasOwn && !rows.some(isOwn)
           ? [...rows, { value: "own", text: form.text("kStartOwn") }]
           : rows,
       set: chosen => {
-        const offer = offers[chosen];
-        if (offer) builder.start = offer.make();
+        if (shown === "own") ownStarts.set(builder, builder.start);
+        const own = chosen === "own" ? (ownStarts.get(builder) as Design | undefined) : undefined;
+        builder.start = own ?? offers[chosen]?.make() ?? null;
       },
     })}
     ${start ? panel(start) : nothing}`,
+  );
+}
+
+/** The worked examples that an opened pack shows its learners. They can only be taken out here. */
+export function keptExamples<Design>(
+  form: FormContext,
+  { examples = [] }: { examples?: { title: BilingualText; design: Design }[] },
+) {
+  if (examples.length === 0) return nothing;
+  const title = (text: BilingualText) =>
+    firstWritten(text, [contentLanguage(form.lang), ...form.draft.langs]);
+  return field(
+    form,
+    { label: form.text("sec_examples"), where: at("editor", "examples") },
+    html`<ul class="plain">${examples.map(
+      (example, i) => html`<li class="chead">${i + 1}. ${title(example.title)}
+        ${removeButton(form, {
+          k: `eexample_${i}`,
+          run: () => examples.splice(examples.indexOf(example), 1),
+        })}</li>`,
+    )}</ul>`,
   );
 }
 

@@ -6,7 +6,7 @@ import { entryOf } from "../../../core/src/protocol/entries.ts";
 import sheet from "../../styles/studioDesigns.css?url";
 import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import { at, type FormContext } from "../form/context.ts";
-import { field, labelled, removeButton, type TextsOptions, texts } from "../form/fields.ts";
+import { field, labelled, type TextsOptions, texts } from "../form/fields.ts";
 import { type ValueInput, valueInput } from "../form/valueInput.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
 import { runTime } from "../model/design/subject.ts";
@@ -77,20 +77,6 @@ export function nameField(
     edited: () => {
       lesson.names = { ...lesson.names, [nameKey]: value };
       give?.();
-    },
-  });
-}
-
-/** A thing that is taken away with its name, if that was kept. */
-export function removeNamed(
-  form: FormContext,
-  lesson: DesignLesson,
-  { k, nameKey, remove }: { k: string; nameKey: string | undefined; remove(): boolean },
-): TemplateResult {
-  return removeButton(form, {
-    k,
-    run: () => {
-      if (remove() && nameKey !== undefined && lesson.names) delete lesson.names[nameKey];
     },
   });
 }

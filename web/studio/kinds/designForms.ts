@@ -6,14 +6,13 @@ import { at, type FormContext, withLesson } from "../form/context.ts";
 import { field, howto } from "../form/fields.ts";
 import { measuredExperiment } from "../form/measures.ts";
 import type { KindWords } from "../issues/reasons.ts";
+import { ownId } from "../model/builtLesson.ts";
 import type { CheckReport } from "../model/check.ts";
 import { authorOptions } from "../model/design/editor.ts";
-import { shareFixedParts } from "../model/design/fixedParts.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
 import { designPanelPack, designRun, designValueKeys } from "../model/design/results.ts";
-import { solutionsFollow } from "../model/design/solutions.ts";
 import { designMeasureLabels } from "../model/design/subject.ts";
-import { pruneDraft } from "../model/pruning.ts";
+import { replaceSubject } from "../model/pruning.ts";
 import { resultOf } from "../panels/backgroundRuns.ts";
 import { type DesignKindTools, DesignPanel, designPanel } from "../panels/designPanel.ts";
 import { keyOfKind } from "../sections.ts";
@@ -44,7 +43,7 @@ export function designForms(kind: DesignKindForms): KindForms {
           designPanel(form, kind.tools, {
             key: "design",
             design: lesson.design,
-            set: design => replaceDesign(form, lesson, design),
+            set: design => replaceSubject(form.draft, design),
           }),
         )}
         ${kind.design?.(form, lesson) ?? nothing}
@@ -95,7 +94,7 @@ function experiment(form: FormContext, lesson: DesignLesson) {
       .map(key => ({
         key,
         label: labelOf(key),
-        make: () => ({ key, label: {} }),
+        make: () => ({ key, label: {}, ...ownId(lesson.ownIds, { key }) }),
       })),
     none: run?.error ? form.text("dNoValues") : undefined,
   });
@@ -111,16 +110,7 @@ const editor = (form: FormContext, lesson: DesignLesson, { options, tools }: Des
       ${designChallenges(form, lesson, tools)}`,
   );
 
-/** The lesson has another design: what depended on the old one goes with it. */
-export function replaceDesign(form: FormContext, lesson: DesignLesson, design: DesignDocument) {
-  const before = lesson.design;
-  lesson.design = design;
-  if (!lesson.editor.start) solutionsFollow(lesson, before);
-  shareFixedParts(lesson);
-  pruneDraft(form.draft);
-}
-
-/** The same by an edit that the drawing can undo. A refusal is said; tells whether the edit was kept. */
+/** Changes the lesson's design by an edit that the drawing can undo. A refusal is said; tells whether the edit was kept. */
 export function commitDesign<Design extends DesignDocument>(
   form: FormContext,
   edit: (copy: Design) => void,

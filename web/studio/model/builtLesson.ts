@@ -2,6 +2,7 @@ import type { ParamRef } from "../../../core/src/documents/common.ts";
 import type { ExperimentDocument, Measurement } from "../../../core/src/documents/experiment.ts";
 import type { BuilderChallenge } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import { measurementKind } from "../../tools/texts/specialValues.ts";
 import type { FreeValue } from "./adjusting.ts";
@@ -49,10 +50,37 @@ export interface BuiltLesson<
    * more.
    */
   noteParams?: (ValueSetting<Control> & { target: Target; id?: string })[];
+  ownIds?: OwnIds;
   /** Seconds. */
   run: number;
   cases: DraftCase[];
   tolerance: CaseTolerance;
+}
+
+/**
+ * The ids that an opened pack has given its parameters and measured values, by what they are of. The
+ * pack's notes compute with them, so one that is removed and added again takes its id back.
+ */
+export type OwnIds = Readonly<Record<string, string>>;
+
+export function ownIdsOf(entries: readonly object[]): OwnIds {
+  return Object.fromEntries(
+    entries.flatMap(entry => {
+      const id = "id" in entry ? entry.id : undefined;
+      return typeof id === "string" ? [[entryKey(entry), id]] : [];
+    }),
+  );
+}
+
+/** The same for a new entry: its own id, if an opened pack had one for it. */
+export function ownId(ids: OwnIds | undefined, entry: object): { id?: string } {
+  const id = entryOf(ids ?? {}, entryKey(entry));
+  return id === undefined ? {} : { id };
+}
+
+function entryKey(entry: object): string {
+  const { target, key, signal, quantity } = entry as Readonly<Record<string, unknown>>;
+  return target ? targetKey(target as BuiltTarget) : [key ?? signal, quantity ?? ""].join(":");
 }
 
 /** The target of an opened pack's parameter that sets several numbers, or computes them. */
@@ -235,7 +263,7 @@ function tunableOf<Target extends BuiltTarget>(
 
 /** The numbers that learners can't set yet; `settingOf` says how they would set one. */
 export function freeNumbers<Target extends BuiltTarget, Setting extends ValueSetting<string>>(
-  params: (Setting & { target: Target | TiedTarget })[],
+  { params, ownIds }: { params: (Setting & { target: Target | TiedTarget })[]; ownIds?: OwnIds },
   tunables: readonly TunableValue<Target>[],
   settingOf: (tunable: TunableValue<Target>) => Setting,
 ): FreeValue[] {
@@ -245,7 +273,7 @@ export function freeNumbers<Target extends BuiltTarget, Setting extends ValueSet
     .map(tunable => {
       const { target, label, unit, value } = tunable;
       const adjust = () => {
-        params.push({ target, ...settingOf(tunable) });
+        params.push({ target, ...settingOf(tunable), ...ownId(ownIds, { target }) });
       };
       return { key: targetKey(target), label, unit, value, adjust };
     });

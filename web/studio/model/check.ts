@@ -206,6 +206,10 @@ function checkInformation(draft: StudioDraft, check: DraftCheck): void {
   const at = (field: string): IssuePlace => ({ section: "info", field });
   const known = langs.every(isLessonLanguage) && new Set(langs).size === langs.length;
   if (langs.length === 0 || !known) check.error("langs_invalid", at("langs"));
+  const kept = draft.passthrough?.strings;
+  if (kept && !langs.every(language => Object.keys(kept[language] ?? {}).length > 0)) {
+    check.advice("kept_untranslated", at("langs"));
+  }
   if (!versionPattern.test(info.version) || info.version.length > 32) {
     check.error("version_invalid", at("version"));
   }
@@ -285,13 +289,19 @@ function* checkCases(
   for (const [index, { id, values, expected, tolerances }] of cases.entries()) {
     const where = { section: "experiment", field: "cases", index } as const;
     const n = index + 1;
+    let isOutside = false;
     const set = params.filter(param => Object.hasOwn(values, param.id));
     for (const { id: param, control, min, max, options } of set) {
       const value = values[param]!;
       const offered = control === "slider" || options.some(option => option.value === value);
       if (!(value >= min && value <= max) || !offered) {
         check.error("case_value_range", where, { n, param });
+        isOutside = true;
       }
+    }
+    if (isOutside) {
+      outcomes.push({ run: { id, rows: [], error: null }, values, measured: null });
+      continue;
     }
     const { measured, error } = yield* runner.run(
       Object.fromEntries(set.map(({ id }) => [id, values[id]!])),

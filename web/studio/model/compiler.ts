@@ -301,8 +301,10 @@ function keptSubject(
 ): CompiledKind {
   const { experiment, scene, lesson, strings, features } = part;
   const { circuit = null, mechanism = null, logic = null, design = null } = part;
+  // a language that the opened pack lacked has the texts of another
+  const others = Object.assign({}, ...Object.values(strings)) as Record<string, string>;
   for (const language of texts.langs) {
-    for (const [key, text] of Object.entries(strings[language] ?? {})) {
+    for (const [key, text] of Object.entries({ ...others, ...strings[language] })) {
       if (texts.has(language, key)) report("key_conflict", { section: "export" }, { key });
       texts.put(language, key, text);
     }

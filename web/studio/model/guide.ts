@@ -56,10 +56,12 @@ export function compileGuide(
     const { values: keptValues = {}, when: keptWhen, ...shown } = kept;
     const isMoved = whenOf(kept) !== when;
     const beforeRun = isMoved && when === "setup";
-    const gone = new Set<string>();
+    let isTold = false;
     const settled = (expr: LessonExpression): LessonExpression => {
       const { lost, measured, ...rest } = settle(expr, names, computed);
-      for (const name of lost) gone.add(name);
+      // one sentence says it for all that the note computes
+      if (lost.length > 0 && !isTold) report("placeholder_gone", where);
+      isTold ||= lost.length > 0;
       for (const name of beforeRun ? measured : [])
         report("placeholder_before_run", where, { name });
       return rest.expr;
@@ -76,7 +78,6 @@ export function compileGuide(
       ...noteValues(added, where, when !== "setup").values,
     };
     const condition = keptWhen === undefined ? {} : { when: settled(keptWhen) };
-    for (const name of gone) report("placeholder_gone", where, { name });
     return {
       id,
       ...shown,
@@ -93,6 +94,10 @@ export function compileGuide(
     const titleKey = texts.add(`task.${n}.title`, title, at("title"));
     const textKey = texts.add(`task.${n}.text`, text, at("text"));
     if (conditions.length === 0) report("task_no_conditions", at("conditions"), { n });
+    const { conditions: mostConditions } = draftLimits;
+    if (conditions.length > mostConditions) {
+      report("too_many", at("conditions"), { max: mostConditions });
+    }
     conditions.forEach(({ metric, ref }, k) => {
       if (isGuideName(metric, names) && (ref === null || isGuideName(ref, names))) return;
       report("task_unknown_quantity", at(`cond${k}`), { n });

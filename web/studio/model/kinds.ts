@@ -10,6 +10,7 @@ import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
 import type { Steps } from "../../../core/src/protocol/steps.ts";
 import type { FreeValue } from "./adjusting.ts";
 import type { LessonLanguage } from "./bilingual.ts";
+import type { OwnIds } from "./builtLesson.ts";
 import type { DraftCheck } from "./check.ts";
 import { circuitLessons } from "./circuit/kind.ts";
 import { designLessons } from "./design/kind.ts";
@@ -75,10 +76,10 @@ export interface LessonKindModel {
   /** Finds the next value for a list; it is twice the last one when absent. */
   readonly offeredValues?: NextValue;
   /**
-   * Removes what only this kind has and what belongs to things that are gone; settings, measured
-   * values and expected results are removed for every kind. Tells whether anything went.
+   * The lesson was about `before` until now. Changes what only this kind has and what hangs on its
+   * things; settings and measured values of things that are gone are removed for every kind.
    */
-  prune?(draft: StudioDraft): boolean;
+  follow?(draft: StudioDraft, before: object): void;
   /**
    * The parts of a draft that its scene shows. An opened pack keeps its own scene until this
    * changes. A kind without it always has the scene that the Studio makes.
@@ -129,6 +130,7 @@ export interface DraftExperiment {
   cases: DraftCase[];
   tolerance: CaseTolerance;
   noteParams?: object[];
+  ownIds?: OwnIds;
 }
 
 /** The member of the draft that has its experiment. */

@@ -216,3 +216,13 @@ test.each<[string, Change, member: (builder: object) => unknown]>([
   expect(built().palette.length).toBe(before.palette.length);
   expect(built().palette.at(0)).toMatchObject({ type: before.palette[0]!.type });
 });
+
+test("an experiment that stays as it was can go out in a language that its file lacked", () => {
+  const draft = copyOf("circuit-basics");
+  const kept = draft.passthrough!.strings;
+  draft.passthrough!.strings = { en: kept.en! };
+  draft.langs = ["ru"];
+  const { issues, bytes } = checkDraft(draft, registry);
+  expect(bytes).not.toBeNull();
+  expect(issues.map(({ code }) => code)).toContain("kept_untranslated");
+});

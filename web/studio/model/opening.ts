@@ -14,6 +14,7 @@ import {
   type LessonLanguage,
   lessonLanguages,
 } from "./bilingual.ts";
+import { ownIdsOf } from "./builtLesson.ts";
 import {
   type CompiledLesson,
   compileLesson,
@@ -136,6 +137,9 @@ function rebuild(
     param => "id" in param && computed.has(String(param.id)),
   );
   if (experiment && noteParams.length > 0) experiment.noteParams = structuredClone(noteParams);
+  const entries = [...(experiment?.params ?? []), ...(experiment?.measures ?? [])];
+  const ownIds = ownIdsOf(entries.filter(entry => typeof entry === "object" && entry !== null));
+  if (experiment && Object.keys(ownIds).length > 0) experiment.ownIds = ownIds;
   const { determinism } = opened.pack.experiment;
   if (!sameValue(determinism, kind.determinism)) draft.determinism = { ...determinism };
   if (kind.shows) {
@@ -146,7 +150,7 @@ function rebuild(
     }
   }
   const compiled = compileLesson(draft, engines);
-  if (meaningOf(compiled, kind) !== meaningOf(opened.pack, kind)) return null;
+  if (!saysAll(meaningOf(opened.pack, kind), meaningOf(compiled, kind))) return null;
   forgetAutomaticTexts(draft);
   const playback = opened.pack.lesson?.playback;
   if (playback && !compiled.lesson.playback) draft.info.playback = playback.speed;
@@ -176,13 +180,13 @@ type LessonContent = Pick<CompiledLesson, (typeof documents)[number] | "experime
 const sets = ["operations", "supportTypes", "blocks"];
 
 /**
- * All that a pack says about its subject, as one text. The order of members, the names of text keys
+ * All that a pack says about its subject. The order of members, the names of text keys
  * and what goes without saying make no difference to a lesson, so they make none here.
  */
 function meaningOf(
   { lesson, locales, ...source }: LessonContent,
   { usual = {}, spelledOut = lesson => lesson }: LessonKindModel,
-): string {
+): unknown {
   const { experiment } = source;
   const subject = lesson && spelledOut(lesson, source);
   const controls = experiment?.parameters.map(({ id, descriptionKey }) => ({
@@ -205,10 +209,14 @@ function meaningOf(
     ...subjectMembers.map(name => subject?.[name] ?? null),
     splitSteps(lesson ?? {}).ofTasks,
   ];
-  return JSON.stringify(parts, (name, value: unknown) => {
+  const said = JSON.stringify(parts, (name, value: unknown) => {
     if (name === "tolerance") return { abs: 0, rel: 0, ...(value as object) };
     if (typeof value === "string" && name.endsWith("Key")) {
-      return lessonLanguages.map(language => locales.get(language)?.get(value) ?? null);
+      const texts = lessonLanguages.map(tongue => [
+        written + tongue,
+        locales.get(tongue)?.get(value),
+      ]);
+      return Object.fromEntries(texts.filter(([, text]) => text));
     }
     if (Array.isArray(value)) return sets.includes(name) ? [...value].sort() : value;
     if (typeof value !== "object" || value === null) return value;
@@ -217,7 +225,26 @@ function meaningOf(
     );
     return Object.fromEntries(said.sort(([a], [b]) => (a < b ? -1 : 1)));
   });
+  return JSON.parse(said);
 }
+
+/** Begins the names of texts in a pack's meaning. */
+const written = "text:";
+
+/** Whether the draft says all that the pack does. It may have names where a translation has none. */
+function saysAll(pack: unknown, draft: unknown): boolean {
+  if (typeof pack !== "object" || typeof draft !== "object" || !pack || !draft) {
+    return pack === draft;
+  }
+  const theirs: Texts = new Map(Object.entries(pack));
+  const own: Texts = new Map(Object.entries(draft));
+  return (
+    Array.isArray(pack) === Array.isArray(draft) &&
+    [...own.keys()].every(name => theirs.has(name) || name.startsWith(written)) &&
+    [...theirs].every(([name, value]) => own.has(name) && saysAll(value, own.get(name)))
+  );
+}
+type Texts = ReadonlyMap<string, unknown>;
 
 /** Empties the names that the Studio gives by itself, so that they follow what they name. */
 function forgetAutomaticTexts(draft: StudioDraft): void {

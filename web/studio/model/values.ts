@@ -181,14 +181,15 @@ export function defaultPackId({ info }: { info: { title: BilingualText } }): str
   return `local.studio.${slugify(firstWritten(info.title, lessonLanguages) || "lesson")}`;
 }
 
-/** The first of prefix1, prefix2, … that nothing in the lists has. */
+/** The first of prefix1, prefix2, … that nothing in the lists has and that isn't taken otherwise. */
 export function firstFreeId(
   prefix: string,
-  ...lists: (readonly { readonly id: string }[] | undefined)[]
+  ...lists: (readonly { readonly id: string }[] | ((id: string) => boolean) | undefined)[]
 ): string {
-  const taken = new Set(lists.flatMap(list => list?.map(({ id }) => id) ?? []));
+  const isTaken = (id: string) =>
+    lists.some(list => (typeof list === "function" ? list(id) : list?.some(one => one.id === id)));
   let n = 1;
-  while (taken.has(`${prefix}${n}`)) n++;
+  while (isTaken(`${prefix}${n}`)) n++;
   return `${prefix}${n}`;
 }
 

@@ -50,6 +50,10 @@ export abstract class BuilderPanel<Design extends object> {
     return this.frame.root;
   }
 
+  get model(): EditableDesign<Design> | undefined {
+    return this.ui?.model;
+  }
+
   /** The latest design that the draft has. */
   get design(): Design {
     return this.latest;

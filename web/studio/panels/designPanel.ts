@@ -3,6 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { nameWithValue } from "../../i18n/languageTags.ts";
 import type { TextParameters } from "../../i18n/textCatalog.ts";
 import { DesignModel, type EditorOptions } from "../../tools/design/designModel.ts";
 import type {
@@ -26,7 +27,9 @@ import type { FormContext } from "../form/context.ts";
 import { wordedReason } from "../issues/reasons.ts";
 import { authorOptions } from "../model/design/editor.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
+import { LessonDesignModel } from "../model/design/lessonModel.ts";
 import { designPanelPack, designRun } from "../model/design/results.ts";
+import { isMentioned } from "../model/mentions.ts";
 import { resultOf, stopWaiting } from "./backgroundRuns.ts";
 import { takeKeys } from "./keys.ts";
 import type { StudioPanel } from "./slots.ts";
@@ -91,9 +94,33 @@ export function designPanel(
     key,
     design,
     set,
+    // learners give their own things ids that their start doesn't have
+    taken: id =>
+      key.startsWith("solution:")
+        ? hasId(lesson.editor.start ?? lesson.design, id)
+        : isMentioned(form.draft, id),
     make: changed =>
       new DesignPanel({ form, lesson, key, design, tools, main: key === "design", changed }),
   });
+}
+
+/** Says something of the learners' start, or of the solution of a challenge. */
+export function learnersDesign(
+  form: FormContext,
+  challenge: number | undefined,
+  text: string,
+): string {
+  const name =
+    challenge === undefined
+      ? form.text("eStart")
+      : `${form.text("challenge")} ${challenge + 1}, ${form.text("eSolution")}`;
+  return nameWithValue(form.lang, name, text);
+}
+
+/** Whether a thing in the design has that id. */
+function hasId(part: unknown, id: string): boolean {
+  if (typeof part !== "object" || part === null) return false;
+  return (part as { id?: unknown }).id === id || Object.values(part).some(one => hasId(one, id));
 }
 
 /** The learners' editor of a design, in which the author may change everything. */
@@ -124,7 +151,10 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     this.places = new EditorPlaces(`dp_${key.replace(/[^a-zA-Z0-9]/g, "_")}_`);
     this.pack = designPanelPack(lesson, design);
     this.packed = this.packedFrom();
-    this.model = new DesignModel(this.offered(design), design, undefined, { author: true });
+    const offered = this.offered(design);
+    this.model = options.main
+      ? new LessonDesignModel(lesson, design, offered)
+      : new DesignModel(offered, design, undefined, { author: true });
     this.root.className = "bpanel dpanel";
     this.root.dataset.panel = key;
     this.message.setAttribute("role", "status");
@@ -243,10 +273,13 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   }
 
   private refusal(): () => string {
-    const refusal = this.model.refusal ?? { message: "" };
+    const { model } = this;
+    const refusal = model.refusal ?? { message: "" };
+    const left = model instanceof LessonDesignModel ? model.left : null;
     return () => {
       const why = wordedReason(refusal, this.lang, this.kindPanel);
-      return this.options.form.text("pRefused", { why });
+      const { form } = this.options;
+      return form.text("pRefused", { why: left ? learnersDesign(form, left.challenge, why) : why });
     };
   }
 

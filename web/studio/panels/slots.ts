@@ -1,4 +1,11 @@
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
+import {
+  designText,
+  type EditableDesign,
+  type EditSteps,
+} from "../../tools/editing/editableDesign.ts";
+import type { StudioDraft } from "../model/draft.ts";
+import { StepMemory } from "../model/steps.ts";
 
 /** An editor of the Lab's inside the form. It shows a design and tells of each change. */
 export interface StudioPanel<Design = unknown> {
@@ -6,6 +13,8 @@ export interface StudioPanel<Design = unknown> {
   readonly kind: string;
   readonly root: HTMLElement;
   readonly design: Design;
+  /** The design under edit, with its steps to undo; absent where nothing can be edited. */
+  readonly model?: Pick<EditableDesign<Design & object>, "steps" | "resume" | "taken"> | undefined;
   /** The lesson around the design, whose texts are shown in the drawing. */
   readonly pack?: LessonPack;
   /** Called after each change of the form: names, the language and the check's report may be new. */
@@ -28,6 +37,8 @@ export interface PanelRequest<Design, Panel extends StudioPanel<Design>> {
   make(changed: (design: Design) => void): Panel;
   /** Puts the changed design into the draft. */
   set(design: Design): void;
+  /** Whether no new thing may get that id, although the design doesn't have it. */
+  taken?(id: string): boolean;
 }
 
 interface Slot {
@@ -35,18 +46,34 @@ interface Slot {
   readonly spec: string;
   /** The draft's design as the panel last saw it. */
   design: unknown;
+  readonly memory: StepMemory;
   set: (design: never) => void;
   placed: boolean;
 }
 
+/** What a panel leaves to the next one with its key and the same design. */
+interface Left extends Pick<Slot, "spec" | "design" | "memory"> {
+  readonly steps: EditSteps<object> | undefined;
+}
+
+/** Equal designs are one to the form, whichever object holds them. */
+const isSame = (a: unknown, b: unknown): boolean =>
+  a === b || (isObject(a) && isObject(b) && designText(a) === designText(b));
+
 /**
- * The panels of the section that is shown. One stays, with its selection and its undo, as long as
- * the draft holds the design that it shows; the others are made anew or taken away.
+ * The panels of the section that is shown. One stays, with its selection, as long as the draft holds
+ * the design that it shows; the others are made anew or taken away. What can be undone outlasts them
+ * while the draft is open.
  */
 export class PanelSlots {
   private readonly slots = new Map<string, Slot>();
+  private readonly left = new Map<string, Left>();
+  private latest: StudioDraft | undefined;
 
-  constructor(private readonly changed: () => void) {}
+  constructor(
+    private readonly changed: () => void,
+    private readonly draft: () => StudioDraft,
+  ) {}
 
   /** The panel's element, for a template of the form. */
   place<Design, Panel extends StudioPanel<Design>>(
@@ -55,24 +82,33 @@ export class PanelSlots {
     const { key, design, make, set } = request;
     const spec = JSON.stringify(request.spec) ?? "";
     const known = this.slots.get(key);
-    if (known && known.design === design && known.spec === spec) {
+    if (known && isSame(known.design, design) && known.spec === spec) {
       known.set = set;
       known.placed = true;
       return known.panel.root;
     }
-    known?.panel.destroy();
+    if (known) this.remove(key, known);
+    const before = this.left.get(key);
+    const goesOn = before && before.spec === spec && isSame(before.design, design);
+    const memory = goesOn ? before.memory : new StepMemory();
     let slot: Slot | undefined;
     const tell = (changed: Design) => {
       // a panel may tell of a last change while it is being taken away
       if (!slot || this.slots.get(key) !== slot) return;
+      const { design, set: change } = slot;
       slot.design = changed;
-      (slot.set as typeof set)(changed);
+      const put = () => (change as typeof set)(changed);
+      if (isObject(design) && isObject(changed)) memory.step(this.draft(), design, changed, put);
+      else put();
       this.changed();
     };
     // an editor that completes its design at once does so before the form can take it
     const panel = make(changed => (slot ? tell(changed) : queueMicrotask(() => tell(changed))));
-    slot = { panel, spec, design, set, placed: true };
+    slot = { panel, spec, design, set, memory, placed: true };
     this.slots.set(key, slot);
+    const { model } = panel;
+    if (model && request.taken) model.taken = request.taken;
+    if (model && goesOn && before.steps) model.resume(before.steps as EditSteps<Design & object>);
     return panel.root;
   }
 
@@ -92,14 +128,28 @@ export class PanelSlots {
 
   /** Draws the section, and takes away the panels that are no longer part of it. */
   drawing(draw: () => void): void {
+    if (this.latest !== this.draft()) {
+      const old = [...this.slots.values()];
+      this.slots.clear();
+      for (const { panel } of old) panel.destroy();
+      this.left.clear();
+      this.latest = this.draft();
+    }
     for (const slot of this.slots.values()) slot.placed = false;
     draw();
-    for (const [key, { panel, placed }] of [...this.slots]) {
-      if (placed) panel.refresh?.();
-      else {
-        panel.destroy();
-        this.slots.delete(key);
-      }
+    for (const [key, slot] of [...this.slots]) {
+      if (slot.placed) slot.panel.refresh?.();
+      else this.remove(key, slot);
     }
   }
+
+  private remove(key: string, slot: Slot): void {
+    const { panel, spec, memory } = slot;
+    const { model } = panel;
+    panel.destroy();
+    this.slots.delete(key);
+    this.left.set(key, { spec, memory, design: slot.design, steps: model?.steps });
+  }
 }
+
+const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;

@@ -134,7 +134,8 @@ export abstract class KindEditModel<
   protected nextId(prefix: string, ...taken: (readonly { id: string }[] | undefined)[]): string {
     const ids = new Set(taken.flatMap(list => (list ?? []).map(({ id }) => id)));
     let number = 1;
-    while (ids.has(`${prefix}${number}`)) number++;
+    const isTaken = (id: string) => ids.has(id) || this.model.taken(id);
+    while (isTaken(`${prefix}${number}`)) number++;
     return `${prefix}${number}`;
   }
 }

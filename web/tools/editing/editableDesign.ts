@@ -14,6 +14,12 @@ export interface CommitOptions {
 
 const historyLimit = 100;
 
+/** The designs that can be undone and done again. */
+export interface EditSteps<Design> {
+  readonly history: readonly Design[];
+  readonly future: readonly Design[];
+}
+
 /**
  * A learner's design while it is being edited. An edit is made on a copy that takes the design's
  * place if it still fits the lesson, so a design object never changes once it is here: what was
@@ -22,6 +28,8 @@ const historyLimit = 100;
 export abstract class EditableDesign<Design extends object> {
   /** Why the last edit was refused. Only a kept edit or `clearRefusal` takes it back. */
   refusal: Refusal | null = null;
+  /** Ids that no new thing may get, although the design doesn't have them. */
+  taken: (id: string) => boolean = () => false;
   /** The lesson's example that the design still is, apart from how it is laid out. */
   fromExample: string | null = null;
   private current: Design;
@@ -129,6 +137,17 @@ export abstract class EditableDesign<Design extends object> {
 
   get canRedo(): boolean {
     return this.future.length > 0;
+  }
+
+  get steps(): EditSteps<Design> {
+    return { history: [...this.history], future: [...this.future] };
+  }
+
+  /** Takes over the steps of another editor, which had the same design at last. */
+  resume({ history, future }: EditSteps<Design>): void {
+    this.history = [...history];
+    this.future = [...future];
+    this.emit();
   }
 
   undo(): boolean {

@@ -19,7 +19,7 @@ export const board: Section = withBuilder(form => {
     ${field(
       form,
       { where: { section: "board" } },
-      learnersBoard(form, draft.initial, design => (draft.initial = design)),
+      learnersBoard(form, "board", draft.initial, design => (draft.initial = design)),
     )}
     ${button(form, {
       id: "clearInitial",
@@ -43,11 +43,12 @@ export function withBuilder(section: Section): Section {
 /** A circuit on the board that learners get; once calculated, it tells what it solves. */
 export const learnersBoard = (
   form: FormContext,
+  key: string,
   design: CircuitDesign,
   set: (design: CircuitDesign) => void,
 ) =>
   circuitBoard(form, {
-    ...{ task: circuitBuilderSpec(form.draft), design, set },
+    ...{ key, task: circuitBuilderSpec(form.draft), design, set },
     describe: metrics => {
       const { challenges } = form.draft;
       if (challenges.length === 0) return "";
@@ -61,14 +62,20 @@ export function solvedText(form: FormContext, challenges: readonly string[]): st
 }
 
 interface BoardPlace extends Pick<CircuitBoardOptions, "describe"> {
+  key: string;
   task: CircuitBuilderTask;
   design: CircuitDesign;
   set(design: CircuitDesign): void;
+  taken?(id: string): boolean;
 }
 
 /** The section's board; a section has one at the most. */
-export const circuitBoard = (form: FormContext, { set, ...options }: BoardPlace) =>
+export const circuitBoard = (form: FormContext, { describe, task, ...place }: BoardPlace) =>
   form.panels.place({
-    ...{ key: "board", design: options.design, spec: options.task, set },
-    make: changed => new CircuitBoardPanel({ form, ...options, changed }),
+    ...{ ...place, spec: task },
+    make: changed =>
+      new CircuitBoardPanel({
+        ...{ form, task, design: place.design, changed },
+        ...(describe ? { describe } : {}),
+      }),
   });

@@ -75,7 +75,7 @@ function exampleCard(form: FormContext, index: number) {
       })}
       ${outcome(form, example.id)}`,
   )}
-  ${learnersBoard(form, example.design, design => (example.design = design))}`;
+  ${learnersBoard(form, `example:${example.id}`, example.design, design => (example.design = design))}`;
 }
 
 /** Tells which challenges the example solves, or why it doesn't work. */

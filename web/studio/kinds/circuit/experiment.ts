@@ -12,7 +12,8 @@ import {
   newElectricalExperiment,
 } from "../../model/circuit/lesson.ts";
 import type { ElectricalExperiment, ElectricalMeasure } from "../../model/draft.ts";
-import { pruneDraft } from "../../model/pruning.ts";
+import { isMentioned } from "../../model/mentions.ts";
+import { pruneDraft, replaceSubject } from "../../model/pruning.ts";
 import { exampleName } from "../../names.ts";
 import { circuitBoard } from "./board.ts";
 
@@ -60,10 +61,7 @@ function sources(form: FormContext) {
 function reference(form: FormContext, experiment: ElectricalExperiment) {
   const { draft, engines } = form;
   const offered = sources(form);
-  const replace = (design: ElectricalExperiment["design"]) => {
-    experiment.design = design;
-    pruneDraft(draft);
-  };
+  const replace = (design: ElectricalExperiment["design"]) => replaceSubject(draft, design);
   return field(
     form,
     { where: at("experiment", "design"), className: "section" },
@@ -82,9 +80,11 @@ function reference(form: FormContext, experiment: ElectricalExperiment) {
           : nothing
       }
       ${circuitBoard(form, {
+        key: "experiment",
         task: experimentBoardSpec(draft, engines.get(draft.engine)?.features ?? []),
         design: experiment.design,
         set: replace,
+        taken: id => isMentioned(draft, id),
       })}`,
   );
 }

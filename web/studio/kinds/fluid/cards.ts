@@ -34,10 +34,12 @@ const levelField = (cards: PipeCards, tank: FluidTank) =>
 
 function nodeCard(cards: PipeCards, node: FluidNode): TemplateResult {
   const { id } = node;
-  const { nodes, pipes, tanks = [], outlets = [] } = cards.design;
+  const { design, desk } = cards;
+  const { nodes, pipes, tanks = [], outlets = [] } = design;
   const standsHere = (thing: { node: string }) => thing.node === id;
   const [tank, outlet] = [tanks.find(standsHere), outlets.find(standsHere)];
-  const free = (prefix: string) => firstFreeId(prefix, nodes, pipes, tanks, outlets);
+  const free = (prefix: string) =>
+    firstFreeId(prefix, nodes, pipes, tanks, outlets, desk.model.taken);
   const isBare = !tank && !outlet && !pipes.some(({ a, b }) => a === id || b === id);
   return cards.card(
     html`${cards.numbers(node, copy => copy.nodes.find(byId(id)), [

@@ -1,5 +1,6 @@
 import { html, nothing } from "lit-html";
 import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
+import { validateLogicDesign } from "../../../../core/src/builders/logic/validate.ts";
 import type { LogicBuilderTask, LogicDesign } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { labText } from "../../../i18n/labTexts.ts";
@@ -22,7 +23,9 @@ import { eachOf } from "../../form/lists.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
+import { logicMisfit } from "../../issues/misfits.ts";
 import { type BilingualText, capital } from "../../model/bilingual.ts";
+import { ownId } from "../../model/builtLesson.ts";
 import {
   logicBuilderTask,
   logicIoOnlyDesign,
@@ -47,12 +50,20 @@ import {
   logicSignalParts,
   logicSubject,
   offeredClockPeriods,
+  offerOf,
   unnamedPart,
 } from "../../model/logic/subject.ts";
-import { pruneDraft } from "../../model/pruning.ts";
+import { isMentioned } from "../../model/mentions.ts";
+import { pruneDraft, replaceSubject } from "../../model/pruning.ts";
 import { formatValue } from "../../model/values.ts";
 import { LogicPanel } from "../../panels/logicPanel.ts";
-import { challenges, furtherSettings, learnersBuilder, startChoice } from "../builderForms.ts";
+import {
+  challenges,
+  furtherSettings,
+  keptExamples,
+  learnersBuilder,
+  startChoice,
+} from "../builderForms.ts";
 import type { KindForms } from "../index.ts";
 import { trials } from "./trials.ts";
 
@@ -72,13 +83,16 @@ interface PanelPlace {
   design: LogicDesign;
   names(): Readonly<Record<string, BilingualText>>;
   set(design: LogicDesign): void;
+  taken?(id: string): boolean;
 }
 
-const panel = (form: FormContext, { key, task, design, names, set }: PanelPlace) =>
-  form.panels.place({
-    ...{ key, design, spec: task, set },
+const panel = (form: FormContext, { names, task, ...place }: PanelPlace) => {
+  const { key, design } = place;
+  return form.panels.place({
+    ...{ ...place, spec: task },
     make: changed => new LogicPanel({ form, key, task, design, names, changed }),
   });
+};
 
 // The lesson's circuit
 
@@ -93,10 +107,8 @@ function design(form: FormContext, lesson: LogicLesson) {
         task: authorLogicTask,
         design: lesson.design,
         names: () => lesson.names,
-        set: edited => {
-          lesson.design = edited;
-          pruneDraft(form.draft);
-        },
+        set: edited => replaceSubject(form.draft, edited),
+        taken: id => isMentioned(form.draft, id),
       }),
     )}
     ${names(form, lesson)}
@@ -222,7 +234,7 @@ function experiment(form: FormContext, lesson: LogicLesson) {
     offers: offered.map((measure, i) => ({
       key: logicMeasureId(measure),
       label: labels[i]!,
-      make: () => ({ ...measure, label: {} }),
+      make: () => ({ ...measure, label: {}, ...ownId(lesson.ownIds, measure) }),
     })),
   });
 }
@@ -256,9 +268,13 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
       builder,
       offers: {
         empty: { text: form.text("lStartEmpty"), make: () => null },
-        io: { text: form.text("lStartIO"), make: () => logicIoOnlyDesign(design) },
+        io: { text: form.text("lStartIO"), make: () => logicIoOnlyDesign(lesson) },
         same: { text: form.text("lStartSame"), make: () => logicLearnerDesign(design) },
       },
+      misfit: start =>
+        validateLogicDesign(start, task, offerOf(task)).length > 0
+          ? (logicMisfit(start, task, form.lang, id => logicPartName(lesson, id, form.lang)) ?? "")
+          : undefined,
       panel: start =>
         panel(form, {
           ...{ key: "start", design: start, names },
@@ -266,6 +282,7 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
           set: edited => (builder.start = edited),
         }),
     })}
+    ${keptExamples(form, builder)}
     ${challenges<LogicChallengeDraft>(form, {
       kind: "logic",
       words: words(form),

@@ -14,6 +14,8 @@ import { button, field, howto, numbers } from "../../form/fields.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
+import { mechanismMisfit } from "../../issues/misfits.ts";
+import { ownId } from "../../model/builtLesson.ts";
 import {
   authorMechanismTask,
   mechanismBuilderTask,
@@ -27,10 +29,17 @@ import {
 } from "../../model/mechanism/lesson.ts";
 import { mechanismMetricTable } from "../../model/mechanism/metrics.ts";
 import { mechanismMeasureLabel } from "../../model/mechanism/subject.ts";
-import { pruneDraft } from "../../model/pruning.ts";
+import { isMentioned } from "../../model/mentions.ts";
+import { replaceSubject } from "../../model/pruning.ts";
 import { formatValue } from "../../model/values.ts";
 import { MechanismPanel } from "../../panels/mechanismPanel.ts";
-import { challenges, furtherSettings, learnersBuilder, startChoice } from "../builderForms.ts";
+import {
+  challenges,
+  furtherSettings,
+  keptExamples,
+  learnersBuilder,
+  startChoice,
+} from "../builderForms.ts";
 import type { KindForms } from "../index.ts";
 
 export const forms: KindForms = {
@@ -48,15 +57,17 @@ interface PanelPlace {
   task: MechanismBuilderTask;
   design: MechanismDesign;
   set(design: MechanismDesign): void;
+  taken?(id: string): boolean;
   /** The paths that points leave are the author's own affair. */
   untraced?: boolean;
 }
 
-function panel(form: FormContext, { key, task, design, set, untraced = false }: PanelPlace) {
+function panel(form: FormContext, { untraced = false, ...place }: PanelPlace) {
+  const { key, task, design } = place;
   // the area follows the designs, so it would take a panel away from under the author's hand
   const { area: _area, ...spec } = task;
   return form.panels.place({
-    ...{ key, design, spec, set },
+    ...{ ...place, spec },
     make: changed =>
       new MechanismPanel({
         ...{ form, key, task, design },
@@ -78,10 +89,8 @@ function design(form: FormContext, lesson: MechanismLesson) {
         task: authorMechanismTask(design),
         design,
         untraced: true,
-        set: edited => {
-          lesson.design = edited;
-          pruneDraft(form.draft);
-        },
+        set: edited => replaceSubject(form.draft, edited),
+        taken: id => isMentioned(form.draft, id),
       }),
     )}
     ${field(
@@ -110,7 +119,7 @@ function experiment(form: FormContext, lesson: MechanismLesson) {
       .map(({ id: key }) => ({
         key,
         label: mechanismMeasureLabel(key),
-        make: () => ({ key, label: {} }),
+        make: () => ({ key, label: {}, ...ownId(lesson.ownIds, { key }) }),
       })),
   });
 }
@@ -146,6 +155,7 @@ function learnersMechanism(form: FormContext) {
         },
         same: { text: form.text("kStartSame"), make: whole },
       },
+      misfit: start => mechanismMisfit(start, task, form.lang),
       panel: start =>
         panel(form, {
           key: "start",
@@ -154,6 +164,7 @@ function learnersMechanism(form: FormContext) {
           set: edited => (builder.start = edited),
         }),
     })}
+    ${keptExamples(form, builder)}
     ${challenges<MechanismChallengeDraft>(form, {
       kind: "kin",
       words: words(form),

@@ -44,7 +44,7 @@ function tools(cards: BenchCards) {
   ) => {
     const list = opticsLists[kind];
     if ((design[list]?.length ?? 0) >= opticsLimits[list]) return nothing;
-    const id = firstFreeId(idPrefix, ...ids);
+    const id = firstFreeId(idPrefix, ...ids, cards.desk.model.taken);
     return cards.tool(key, icons[kind], { kind, id }, copy => {
       const thing = { id, nameKey: `${namePrefix}.${id}`, ...place };
       // each kind's fields are those of its list

@@ -118,7 +118,7 @@ class BoardTools {
   private place(x: number, y: number): void {
     const { desk, footprint } = this;
     const part = footprintLibrary.get(footprint)!;
-    const id = firstFreeId(part.prefix.toLowerCase(), desk.design.components);
+    const id = firstFreeId(part.prefix.toLowerCase(), desk.design.components, desk.model.taken);
     const toHalf = (value: number) => Math.round(value * 2) / 2;
     const place = { x: toHalf(x), y: toHalf(y), rotation: 0 } as const;
     const kept = desk.commit(copy => {
@@ -134,7 +134,7 @@ class BoardTools {
     const { desk, net } = this;
     const { nets } = desk.design;
     const wasThere = nets.find(byId(net))?.pads.includes(pad) ?? false;
-    const id = nets.some(byId(net)) ? net : firstFreeId("net", nets);
+    const id = nets.some(byId(net)) ? net : firstFreeId("net", nets, desk.model.taken);
     const kept = desk.commit(copy => setNet(copy, pad, wasThere ? undefined : id));
     if (!kept) return;
     this.chosenNet = id;

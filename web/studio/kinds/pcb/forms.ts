@@ -2,13 +2,13 @@ import { html, nothing } from "lit-html";
 import type { PcbDesign } from "../../../../core/src/engines/pcb-design/document.ts";
 import { makePanel } from "../../../tools/design/pcb/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
-import { button, card, choice, field, labelled, numbers } from "../../form/fields.ts";
+import { button, card, choice, field, labelled, numbers, removeButton } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
 import { checkField, valueList } from "../../form/offers.ts";
 import type { DesignEditorSettings, DesignLesson } from "../../model/design/lesson.ts";
 import { footprintLibrary } from "../../model/design/pcb.ts";
 import type { DesignKindTools } from "../../panels/designPanel.ts";
-import { exactNumbers, nameField, removeNamed } from "../designFields.ts";
+import { exactNumbers, nameField } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { byId } from "../profileCards.ts";
 import { LearnersEditor, nameFields } from "../profileForms.ts";
@@ -109,10 +109,9 @@ function nets(form: FormContext, lesson: DesignLesson, { nets }: PcbDesign) {
                 })}`
               : nameField(form, lesson, { nameKey, label, example: form.text("bNetExample") })
           }
-          ${removeNamed(form, lesson, {
+          ${removeButton(form, {
             k: `bnet_${id}_remove`,
-            nameKey,
-            remove: () =>
+            run: () =>
               commitDesign<PcbDesign>(form, copy => {
                 keepNets(copy, net => net.id !== id);
               }),

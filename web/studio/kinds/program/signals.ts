@@ -16,7 +16,9 @@ import {
   programOutputLooks,
   programSignalName,
 } from "../../model/design/program.ts";
+import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
+import { learnersDesign } from "../../panels/designPanel.ts";
 import { commitProgram, nameField, programOf } from "../designFields.ts";
 import { byId } from "../profileCards.ts";
 import { changeOf } from "./timeline.ts";
@@ -222,6 +224,7 @@ function addSignal(form: FormContext, { design }: DesignLesson, list: SignalList
   const id = firstFreeId(
     prefixes[list],
     ...[inputs, outputs, variables, states, monitors, sensors],
+    id => isMentioned(form.draft, id),
   );
   const named = { id, nameKey: `sig.${id}` };
   commitProgram(form, copy => {
@@ -239,27 +242,31 @@ function removeSignal(
   form: FormContext,
   lesson: DesignLesson,
   list: SignalList,
-  { id, nameKey }: Signal,
+  { id }: Signal,
 ): void {
-  const { design, names = {} } = lesson;
+  const { design, editor, names = {} } = lesson;
   const program = programOf(design);
   const { sensors = [], motors = [] } = design.kind === "robot" ? design.links : {};
   const isWired =
     sensors.some(({ input }) => input === id) || motors.some(({ output }) => output === id);
-  if (isWired || signalsInUse(program).has(id)) {
+  const { start, challenges } = editor;
+  const learners = [start, ...challenges.map(({ solution }) => solution)];
+  const user = learners.findIndex(one => one && signalsInUse(programOf(one)).has(id));
+  const isUsed = isWired || signalsInUse(program).has(id);
+  if (isUsed || user >= 0) {
     form.tell(() => {
       const name = programSignalName(program, id, names, contentLanguage(form.lang));
-      return form.text("pInUse", { name });
+      const text = form.text("pInUse", { name });
+      return isUsed ? text : learnersDesign(form, user === 0 ? undefined : user - 1, text);
     }, true);
   } else if (list === "outputs" && program.outputs.length === 1) {
     form.tell(() => form.text("pLastOutput"), true);
   } else {
-    const removed = commitProgram(form, copy => {
+    commitProgram(form, copy => {
       const left = (copy[list] as Signal[]).filter(one => one.id !== id);
       if (left.length > 0 || list === "outputs") Object.assign(copy, { [list]: left });
       else delete copy[list];
     });
-    if (removed && nameKey !== undefined) delete names[nameKey];
   }
 }
 

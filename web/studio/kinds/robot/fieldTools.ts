@@ -139,7 +139,7 @@ class FieldTools implements FieldHooks {
 
   private freeId(prefix: string): string {
     const { obstacles, lines, checkpoints } = this.desk.design.field;
-    return firstFreeId(prefix, obstacles, lines, checkpoints);
+    return firstFreeId(prefix, obstacles, lines, checkpoints, this.desk.model.taken);
   }
 
   readonly drag = {

@@ -7,18 +7,13 @@ import {
 } from "../../../../core/src/engines/robotics/document.ts";
 import { makePanel } from "../../../tools/design/robot/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
-import { addButton, card } from "../../form/fields.ts";
+import { addButton, card, removeButton } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
+import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { DesignKindTools } from "../../panels/designPanel.ts";
-import {
-  type ExactNumber,
-  exactNumbers,
-  nameField,
-  removeNamed,
-  runLength,
-} from "../designFields.ts";
+import { type ExactNumber, exactNumbers, nameField, runLength } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { byId } from "../profileCards.ts";
 import { nameFields } from "../profileForms.ts";
@@ -143,10 +138,9 @@ function sensorCard(form: FormContext, lesson: DesignLesson, sensor: RobotSensor
                   })
               : undefined,
         })}
-        ${removeNamed(form, lesson, {
+        ${removeButton(form, {
           k: `rsn_${id}_remove`,
-          nameKey,
-          remove: () =>
+          run: () =>
             commitDesign<RobotDesign>(form, ({ robot, links }) => {
               robot.sensors = robot.sensors.filter(one => one.id !== id);
               links.sensors = links.sensors?.filter(({ sensor }) => sensor !== id) ?? [];
@@ -174,7 +168,8 @@ const addSensor = (
     label: form.text(key),
     run: () =>
       commitDesign<RobotDesign>(form, ({ robot, program }) => {
-        const id = firstFreeId(prefix, robot.sensors, program.inputs);
+        const isTaken = (id: string) => isMentioned(form.draft, id);
+        const id = firstFreeId(prefix, robot.sensors, program.inputs, isTaken);
         robot.sensors.push({ id, nameKey: `part.${id}`, ...sensor });
       }),
   });

@@ -7,7 +7,6 @@ import { valueList } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
 import { draftLimits } from "../../model/draft.ts";
-import { pruneDraft } from "../../model/pruning.ts";
 import {
   addSlopeOption,
   keepOnOffer,
@@ -44,10 +43,7 @@ export function quantityCard(form: FormContext, { q }: SlopeSetup, id: SlopeQuan
           id: `adj_${id}`,
           label: form.text("adjustable"),
           checked: quantity.adjustable,
-          set: on => {
-            setAdjustable(quantity, on);
-            pruneDraft(form.draft);
-          },
+          set: on => setAdjustable(quantity, on),
         })}
       </div>
       ${quantity.adjustable ? adjusting(form, id, quantity) : nothing}`,

@@ -2,7 +2,6 @@ import { html, nothing } from "lit-html";
 import { at, type FormContext } from "../../form/context.ts";
 import { checkbox, choice, field, labelled } from "../../form/fields.ts";
 import { valueInput } from "../../form/valueInput.ts";
-import { pruneDraft } from "../../model/pruning.ts";
 import type { SlopeSetup } from "../../model/slope/setup.ts";
 import { SlopePreview } from "../../panels/slopePreview.ts";
 import { quantityCard } from "./quantity.ts";
@@ -10,7 +9,6 @@ import { quantityCard } from "./quantity.ts";
 /** The slope, the block and their physics, with a 3D view that follows. */
 export function setup(form: FormContext, slope: SlopeSetup) {
   const { frictionMode, stopAtDistance } = slope;
-  const prune = () => pruneDraft(form.draft);
   return html`${form.panels.place({
     ...{ key: "preview", design: null, set: () => {} },
     make: () => new SlopePreview(form),
@@ -39,10 +37,7 @@ export function setup(form: FormContext, slope: SlopeSetup) {
               value,
               text: form.text(`fm_${value}`),
             })),
-            set: mode => {
-              slope.frictionMode = mode;
-              prune();
-            },
+            set: mode => (slope.frictionMode = mode),
           }),
         )}
         ${
@@ -63,11 +58,7 @@ export function setup(form: FormContext, slope: SlopeSetup) {
           id: "stopDist",
           label: form.text("stopDistance"),
           checked: stopAtDistance,
-          set: on => {
-            slope.stopAtDistance = on;
-            if (!on) slope.q.travel_distance.adjustable = false;
-            prune();
-          },
+          set: on => (slope.stopAtDistance = on),
         })}
         ${checkbox(form, {
           id: "stopStopped",

@@ -23,8 +23,10 @@ export function author(desk: AuthorDesk<ThermalDesign>): AuthorTools {
   return { tools: () => bodyTool(cards), card: () => cardOf(cards) };
 }
 
-const free = ({ design }: HeatCards, prefix: string): string =>
-  firstFreeId(prefix, design.bodies, design.links, design.heaters, design.sensors);
+const free = ({ design, desk }: HeatCards, prefix: string): string => {
+  const { bodies, links, heaters, sensors } = design;
+  return firstFreeId(prefix, bodies, links, heaters, sensors, desk.model.taken);
+};
 
 function bodyTool(cards: HeatCards) {
   const { bodies, materials, ambient: air } = cards.design;

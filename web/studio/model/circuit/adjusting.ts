@@ -40,11 +40,8 @@ function newParam(
 }
 
 /** Removes settings that no longer suit their part: only a switch can be opened and closed. */
-export function pruneControls(experiment: ElectricalExperiment): boolean {
-  const { params } = experiment;
-  const kept = params.filter(
+export function pruneControls(experiment: ElectricalExperiment): void {
+  experiment.params = experiment.params.filter(
     ({ part, control }) => (partOf(experiment, part)?.type === "switch") === (control === "switch"),
   );
-  experiment.params = kept;
-  return kept.length < params.length;
 }

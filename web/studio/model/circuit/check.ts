@@ -185,10 +185,9 @@ function checkParameters(
       else if (fault.code === "default_range") check.error("param_default_range", where, name);
       else check.error(fault.code, where, "vars" in fault ? fault.vars : undefined);
     }
-    if (part.type === "resistor" && !(settingRange(setting)[0] > 0)) {
-      const [lo, hi] = resistanceRange;
-      check.error("value_range", where, { lo, hi });
-    }
+    const [lo, hi] = part.type === "resistor" ? resistanceRange : voltageRange;
+    const [min, max] = settingRange(setting);
+    if (!(min >= lo && max <= hi)) check.error("value_range", where, { lo, hi });
   }
   const ids = {
     params: experiment.params.map(({ part }) => part),

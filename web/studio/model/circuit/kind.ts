@@ -45,7 +45,7 @@ export const circuitLessons: readonly LessonKindModel[] = [
       return experiment && part ? circuitParamValue(experiment, part.id) : undefined;
     },
     freeValues: freeParts,
-    prune: ({ experiment }) => experiment !== null && pruneControls(experiment),
+    follow: ({ experiment }) => experiment && pruneControls(experiment),
     open: openCircuitExperiment,
     besides: { open: openCircuitBuilder, compile: compileCircuitBuilder },
   },

@@ -66,8 +66,12 @@ export const switchPositions = [
   bilingual("closed", "замкнут"),
 ] as const;
 
-/** The name that a part has on the board: B1, R2. Without a type it is guessed from the id. */
+/**
+ * The name that a part has on the board: B1, R2. Without a type it is guessed from the id; wires keep
+ * theirs, as their names differ between languages.
+ */
 export function circuitPartName(id: string, type?: CircuitPartType): string {
+  if (type === undefined && /^w\d+$/.test(id)) return id;
   const guessed = id.startsWith("bat")
     ? "voltage-source"
     : id.startsWith("s")

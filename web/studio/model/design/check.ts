@@ -107,7 +107,8 @@ function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck)
     return;
   }
   const [unfit] = optionFaults(lesson.kind, options, start);
-  if (unfit) {
+  // that nothing is allowed has its own issue
+  if (unfit && lesson.editor.operations.length > 0) {
     const { lack } = unfit;
     const where = { section: "editor", field: "operations" } as const;
     check.refused(unfit, "editor_options", where, lack && { lack });

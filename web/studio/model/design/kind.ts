@@ -1,4 +1,4 @@
-import { designKindRules } from "../../../../core/src/designs/kinds.ts";
+import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
 import { freeNumbers, lessonSubject, numberOfParam, withNoteParams } from "../builtLesson.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
@@ -8,6 +8,7 @@ import { newDesignLesson } from "./lesson.ts";
 import { newDesignSetting } from "./newSetting.ts";
 import { openDesignLesson, wholeDesigns } from "./open.ts";
 import { designDeterminism, designLessonKinds, designProfile } from "./profiles.ts";
+import { learnersFollow } from "./solutions.ts";
 import { designNumbers, designSubject } from "./subject.ts";
 
 const { boolean, list, mapOf, nullable, number, object, oneOf, record, text } = shape;
@@ -57,7 +58,13 @@ const storedLesson = record(
       { opts: object, keep: object },
     ),
   },
-  { noteParams: params, names: mapOf(shape.bilingualText), run: number, playback: number },
+  {
+    noteParams: params,
+    names: mapOf(shape.bilingualText),
+    ownIds: mapOf(text),
+    run: number,
+    playback: number,
+  },
 );
 
 export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(kind => {
@@ -78,7 +85,9 @@ export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(k
     numberOf: ({ design }, param) =>
       design ? numberOfParam(designSubject(withNoteParams(design)), param) : undefined,
     freeValues: ({ design }) =>
-      design ? freeNumbers(design.params, designNumbers(design), newDesignSetting) : [],
+      design ? freeNumbers(design, designNumbers(design), newDesignSetting) : [],
+    // the draft's own design is of the same kind
+    follow: ({ design }, before) => design && learnersFollow(design, before as DesignDocument),
     open: openDesignLesson,
     spelledOut: wholeDesigns,
     // the Lab draws the design itself; the scene only stands behind it

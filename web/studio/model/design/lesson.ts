@@ -4,6 +4,7 @@ import type { CopperLayer } from "../../../../core/src/engines/pcb-design/docume
 import type { SupportType } from "../../../../core/src/engines/structures/document.ts";
 import type { DesignGoal } from "../../../../core/src/lesson/designEditor.ts";
 import type { BilingualText } from "../bilingual.ts";
+import type { OwnIds } from "../builtLesson.ts";
 import type { CaseTolerance, DraftCase, ValueSetting } from "../draft.ts";
 import { designProfile } from "./profiles.ts";
 
@@ -21,6 +22,7 @@ export interface DesignLesson {
    * more.
    */
   noteParams?: DesignParam[];
+  ownIds?: OwnIds;
   measures: DesignMeasure[];
   cases: DraftCase[];
   tolerance: CaseTolerance;

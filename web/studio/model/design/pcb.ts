@@ -237,6 +237,19 @@ export const pcbProfile: DesignProfile<PcbDesign, PcbEditorOptions> = {
       ...knownIds("locked", locked, components),
     };
   },
+  // learners move and turn the parts that the lesson's board has
+  shared(one, { components, nets }) {
+    const parts = components.map(part => {
+      const { x, y, rotation } = findById(one.components, part.id) ?? part;
+      return { ...part, x, y, rotation };
+    });
+    const traces = one.traces.map(({ net, ...trace }) => ({
+      ...trace,
+      ...(findById(nets, net ?? "") ? { net } : {}),
+    }));
+    const next = { ...one, components: parts, traces };
+    return sameValue(next, one) ? one : next;
+  },
   optionKeys: ["traceWidths", "layers", "via", "locked"],
   readOptions: ({ traceWidths, layers = [], via = usualVia, locked = [] }) =>
     structuredClone({ traceWidths, layers, via, locked }),

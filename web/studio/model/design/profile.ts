@@ -73,6 +73,9 @@ export interface DesignProfile<
   /** The options of the author's own editor, which offers everything. */
   authorOptions(design: Design): Omit<Options, "operations">;
 
+  /** A learners' design with the things of the lesson's that learners can neither add nor remove. */
+  shared?(one: Design, design: Design): Design;
+
   /** The design as a pack carries it. */
   packed?(design: Design): Design;
   /** A packed solution; what the start lacks in it has no name key, as learners can't give any. */

@@ -1,57 +1,106 @@
 import { designFault } from "../../../../core/src/designs/check.ts";
-import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
-import { sameValue } from "../../../../core/src/engines/editRules.ts";
-import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
+import { merged } from "../merging.ts";
+import { differsOutsideEditor } from "./editor.ts";
 import type { DesignLesson } from "./lesson.ts";
-import { entryId, isObject } from "./targets.ts";
+import { designProfile } from "./profiles.ts";
+import { isObject } from "./targets.ts";
+
+/** The lesson had another design before; the learners' start and the solutions follow. */
+export function learnersFollow(lesson: DesignLesson, before: DesignDocument): void {
+  const { design, editor } = lesson;
+  const { start } = editor;
+  if (start) editor.start = withFixedParts(design, start);
+  solutionsFollow(lesson, start ?? before);
+}
 
 /**
  * Learners begin with another design than `before`. The solutions keep what their author has changed
- * and follow in all else, so that they still are what a learner can make. One that can't follow stays
- * as it is.
+ * and follow in all else, so that they still are what a learner can make. One that can't follow only
+ * gets what no editor can change.
  */
 export function solutionsFollow({ design, editor }: DesignLesson, before: DesignDocument): void {
   const start = editor.start ?? design;
   for (const challenge of editor.challenges) {
-    const next = followed(before, challenge.solution, start) as DesignDocument;
-    if (designFault(next) === null) challenge.solution = next;
+    const { solution } = challenge;
+    const next = withFixedParts(design, merged(before, solution, start) as DesignDocument);
+    if (next === solution) continue;
+    // the start has been checked
+    const isSound = next === start || designFault(next) === null;
+    challenge.solution = isSound ? next : mended(next, before, start);
+    if (!isSound && designFault(challenge.solution) !== null) {
+      challenge.solution = withFixedParts(design, solution);
+    }
   }
 }
 
+/** The solution without what it has of its own on things that are gone. */
+function mended(solution: DesignDocument, before: DesignDocument, now: DesignDocument) {
+  const left = new Set(idsIn(now));
+  return without(solution, new Set(idsIn(before).filter(id => !left.has(id))));
+}
+
+function idsIn(part: unknown): string[] {
+  if (!isObject(part)) return [];
+  const inside = Object.values(part).flatMap(idsIn);
+  return typeof part.id === "string" ? [part.id, ...inside] : inside;
+}
+
+/** The design without the entries of its lists that name one of those things. */
+function without<Part>(part: Part, gone: ReadonlySet<string>): Part;
+function without(part: unknown, gone: ReadonlySet<string>): unknown {
+  if (Array.isArray(part)) {
+    return part.filter(entry => !namesOne(entry, gone)).map(entry => without(entry, gone));
+  }
+  if (!isObject(part)) return part;
+  return Object.fromEntries(
+    Object.entries(part).map(([name, value]) => [name, without(value, gone)]),
+  );
+}
+
+/** Lists within an entry are judged for themselves. */
+const namesOne = (part: unknown, gone: ReadonlySet<string>): boolean =>
+  typeof part === "string"
+    ? gone.has(part)
+    : isObject(part) &&
+      !Array.isArray(part) &&
+      Object.values(part).some(one => namesOne(one, gone));
+
 /**
- * Returns the new value of a member that was edited to `own` while the original went from `before`
- * to `now`.
+ * A learners' design with all that no editor can change as the lesson's design has it: its
+ * materials, surroundings and the like.
  */
-function followed(before: unknown, own: unknown, now: unknown): unknown {
-  if (sameValue(before, own)) return now;
-  if (sameValue(before, now)) return own;
-  const lists = [before, own, now];
-  if (lists.every(isList)) return followedList(...(lists as [Item[], Item[], Item[]]));
-  if (!isObject(own) || !isObject(now) || Array.isArray(own) || Array.isArray(now)) return own;
-  const was = isObject(before) ? before : {};
-  const members = [...new Set([...Object.keys(now), ...Object.keys(own)])].flatMap(name => {
-    const value = followed(entryOf(was, name), entryOf(own, name), entryOf(now, name));
-    return value === undefined ? [] : [[name, value]];
-  });
-  return Object.fromEntries(members);
+function withFixedParts(design: DesignDocument, one: DesignDocument): DesignDocument {
+  const { shared } = designProfile(design.kind);
+  const own = shared ? shared(one, design) : one;
+  if (!differsOutsideEditor(design, own)) return own;
+  const changeable = Object.keys(designKindRules(design.kind).editing.patch);
+  const members = [
+    ...Object.entries(design).filter(([name]) => !changeable.includes(name)),
+    ...Object.entries(own).filter(([name]) => changeable.includes(name)),
+  ];
+  return structuredClone(Object.fromEntries(members)) as unknown as DesignDocument;
 }
 
-type Item = Record<string, unknown>;
-
-/** A list whose entries go by their ids. */
-const isList = (value: unknown): value is Item[] =>
-  Array.isArray(value) && value.every(entry => typeof entryId(entry) === "string");
-
-function followedList(before: readonly Item[], own: readonly Item[], now: readonly Item[]): Item[] {
-  const [was, edited, next] = [before, own, now].map(byId) as [Entries, Entries, Entries];
-  const ids = new Set([...next.keys(), ...edited.keys()]);
-  return [...ids].flatMap(id => {
-    const entry = followed(was.get(id), edited.get(id), next.get(id));
-    return isObject(entry) ? [entry] : [];
-  });
+/** A learners' design that can't do without what an edit of the lesson's design takes away. */
+export interface LeftBehind {
+  /** The challenge with that solution; absent for the learners' start. */
+  challenge?: number;
+  fault: Refusal;
 }
 
-type Entries = ReadonlyMap<unknown, Item>;
-
-const byId = (list: readonly Item[]): Entries =>
-  new Map(list.map(entry => [entryId(entry), entry]));
+export function leftBehind(
+  { design: before, editor }: DesignLesson,
+  design: DesignDocument,
+): LeftBehind | null {
+  if (!differsOutsideEditor(before, design)) return null;
+  const designs = [editor.start, ...editor.challenges.map(({ solution }) => solution)];
+  for (const [i, one] of designs.entries()) {
+    const fault = one && designFault(withFixedParts(design, one));
+    // what was broken before is no reason to refuse
+    if (fault && designFault(one) === null)
+      return { ...(i > 0 ? { challenge: i - 1 } : {}), fault };
+  }
+  return null;
+}

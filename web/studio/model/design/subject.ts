@@ -96,13 +96,15 @@ export function designSubject(lesson: DesignLesson): BuiltSubject<DesignTarget> 
     const param = settings.get(targetKey(target));
     const id = param?.id ?? designParamId(target);
     const positions = param && switchPositions(param, id, unit);
-    return { ...value, id, bounds: anyNumber, ...(positions ? { positions } : {}) };
+    const bounds = target.obj === "run" ? timeBounds : anyNumber;
+    return { ...value, id, bounds, ...(positions ? { positions } : {}) };
   };
   const { value: reported } = designKindRules(kind);
   const longestRun = designProfile(kind).run?.max;
   // only opened packs let learners choose how long a run lasts
   const isSet = settings.has(targetKey(runTarget));
   const label = bilingual("Run time", "Время работы");
+  const timeBounds = [designProfile(kind).determinism.fixedTimestep, longestRun ?? 600] as const;
   const time = isSet ? [{ target: runTarget, unit: "s", value: runTime(lesson), label }] : [];
   const tied = params.flatMap(({ target, id = "", ties }) => {
     if (!ties) return [];

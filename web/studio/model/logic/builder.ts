@@ -3,7 +3,12 @@ import {
   runLogicChallengeSteps,
 } from "../../../../core/src/builders/logic/challenge.ts";
 import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
-import { logicOperations } from "../../../../core/src/builders/logic/offer.ts";
+import { snapLogicPart } from "../../../../core/src/builders/logic/geometry.ts";
+import {
+  logicInputTypes,
+  logicOperations,
+  logicOutputTypes,
+} from "../../../../core/src/builders/logic/offer.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
 import { logicFeatures } from "../../../../core/src/engines/digital-logic/engine.ts";
 import type {
@@ -11,10 +16,12 @@ import type {
   LogicChallenge,
   LogicDesign,
   LogicPaletteItem,
+  LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
+import { newLogicPart } from "../../../tools/builders/logic/logicEditModel.ts";
 import { type BilingualText, lessonLanguages, writtenText } from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";
 import { listWithChanges } from "../keptSettings.ts";
@@ -142,9 +149,25 @@ export function logicLearnerDesign({ parts, wires }: LogicDesign): LogicDesign {
   };
 }
 
-/** Only the inputs and outputs, for learners to wire. */
-export function logicIoOnlyDesign(design: LogicDesign): LogicDesign {
-  return logicLearnerDesign({ version: 1, parts: design.parts.filter(isNamed), wires: [] });
+/** Only the inputs and outputs that learners get, for them to wire. */
+export function logicIoOnlyDesign(lesson: BuilderLesson): LogicDesign {
+  const task = logicBuilderTask(lesson);
+  const own = lesson.design.parts.filter(isNamed);
+  if (own.every(({ id }) => task.palette.some(entry => entry.id === id))) {
+    return logicLearnerDesign({ version: 1, parts: own, wires: [] });
+  }
+  // an opened pack's learners may get others than the lesson's circuit has
+  const { width, height } = task.board;
+  const column = (types: readonly LogicPartType[], x: number) => {
+    const entries = task.palette.filter(({ type }) => types.includes(type));
+    return entries.map((entry, i) => {
+      const part = newLogicPart(entry.id.replace(/[^a-z0-9]/g, ""), entry);
+      const y = ((i + 1) * height) / (entries.length + 1);
+      return { ...part, ...snapLogicPart(task, entry.type, part, x, y) };
+    });
+  };
+  const parts = [...column(logicInputTypes, width / 6), ...column(logicOutputTypes, width * 0.75)];
+  return { version: 1, parts, wires: [] };
 }
 
 /** A lesson in which a builder can run inside the Studio. */

@@ -19,7 +19,7 @@ import {
 } from "../builtLesson.ts";
 import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
-import type { StudioDraft } from "../draft.ts";
+import { draftLimits, type StudioDraft } from "../draft.ts";
 import type { IssuePlace, IssueValues } from "../issues.ts";
 import { logicDeterminism, tryLogicChallenge } from "./builder.ts";
 import {
@@ -129,9 +129,15 @@ function* checkChallenges(
   if (startFault !== null) {
     check.refused(startFault, "logic_start_invalid", editor("start"));
   }
+  for (const [i, { design }] of (task.examples ?? []).entries()) {
+    const misfit = validityFault(design, task);
+    if (misfit) check.refused(misfit, "example_invalid", editor("examples"), { n: i + 1 });
+  }
   for (const [index, { id, title, conditions, solution }] of challenges.entries()) {
     yield;
     checkConditions(conditions, logicMetricTable, field => editor(field, index), check);
+    const max = draftLimits.conditions;
+    if (conditions.length > max) check.error("too_many", editor("goals", index), { max });
     const challenge = task.challenges?.[index];
     if (!challenge) continue;
     const trial = yield* tryOut(solution, task, challenge, check);

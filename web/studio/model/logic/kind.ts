@@ -1,4 +1,5 @@
 import { logicOperations, logicPaletteTypes } from "../../../../core/src/builders/logic/offer.ts";
+import type { LogicDesign, LogicPortRef } from "../../../../core/src/lesson/builderTasks.ts";
 import {
   freeNumbers,
   lessonSubject,
@@ -10,7 +11,7 @@ import type { ValueSetting } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import { plainOptions } from "../offeredNumbers.ts";
 import * as shape from "../storedShapes.ts";
-import { logicDeterminism } from "./builder.ts";
+import { logicBuilderTask, logicDeterminism } from "./builder.ts";
 import { checkLogic } from "./check.ts";
 import { compileLogic } from "./compile.ts";
 import {
@@ -92,7 +93,7 @@ const storedLesson = record(
       },
     ),
   },
-  { noteParams: list(shape.tunedParam), pressed: list(text) },
+  { noteParams: list(shape.tunedParam), ownIds: mapOf(text), pressed: list(text) },
 );
 
 function newSetting({ target, value, positions }: TunableValue<LogicTarget>): ValueSetting {
@@ -109,16 +110,40 @@ function newSetting({ target, value, positions }: TunableValue<LogicTarget>): Va
   return { ...blank, control: "slider", min: rounded(min), max: rounded(max), step: 0.1 };
 }
 
-/** Removes the timed changes and names of parts that are gone. */
-function pruneParts(lesson: LogicLesson): boolean {
-  const { design, schedule, names, pressed = [] } = lesson;
+/** Removes the timed changes and names of parts that are gone, and what learners had of them. */
+function pruneParts(lesson: LogicLesson, before: LogicDesign): void {
+  const { design, schedule, names, pressed, builder } = lesson;
   const has = (id: string) => design.parts.some(part => part.id === id);
-  const lost = [...schedule.map(({ input }) => input), ...Object.keys(names), ...pressed];
-  if (lost.every(has)) return false;
+  const lost = before.parts.map(({ id }) => id).filter(id => !has(id));
+  if (lost.length === 0) return;
   lesson.schedule = schedule.filter(({ input }) => has(input));
   lesson.names = Object.fromEntries(Object.entries(names).filter(([id]) => has(id)));
-  if (lesson.pressed) lesson.pressed = pressed.filter(has);
-  return true;
+  if (pressed) lesson.pressed = pressed.filter(has);
+
+  const offered = (one: LogicDesign) =>
+    logicBuilderTask({ ...lesson, design: one }).palette.map(({ id }) => id);
+  const kept = new Set(offered(design));
+  const gone = new Set(offered(before).filter(id => !kept.has(id)));
+  if (gone.size === 0) return;
+  if (builder.start) builder.start = without(builder.start, gone);
+  for (const example of builder.examples ?? []) example.design = without(example.design, gone);
+  for (const challenge of builder.challenges) {
+    challenge.solution = without(challenge.solution, gone);
+    for (const step of challenge.trials.flatMap(({ steps }) => steps)) {
+      for (const values of [step.set, step.expect, step.rises]) {
+        for (const id of gone) delete values[id];
+      }
+    }
+  }
+}
+
+/** A learners' circuit without the parts made from those palette entries, and without their wires. */
+function without(design: LogicDesign, items: ReadonlySet<string>): LogicDesign {
+  const parts = design.parts.filter(({ item }) => !items.has(item));
+  if (parts.length === design.parts.length) return design;
+  const isThere = (port: LogicPortRef) => parts.some(({ id }) => id === port.part);
+  const wires = design.wires.filter(({ from, to }) => isThere(from) && isThere(to));
+  return { ...design, parts, wires };
 }
 
 export const logicLessons: readonly LessonKindModel[] = [
@@ -137,10 +162,9 @@ export const logicLessons: readonly LessonKindModel[] = [
     open: openLogic,
     numberOf: ({ logic }, param) =>
       logic ? numberOfParam(logicSubject(withNoteParams(logic)), param) : undefined,
-    freeValues: ({ logic }) =>
-      logic ? freeNumbers(logic.params, logicTunables(logic), newSetting) : [],
+    freeValues: ({ logic }) => (logic ? freeNumbers(logic, logicTunables(logic), newSetting) : []),
     offeredValues: taken => offeredClockPeriods.find(period => !taken.includes(period)) ?? null,
-    prune: ({ logic }) => logic !== null && logic !== undefined && pruneParts(logic),
+    follow: ({ logic }, before) => logic && pruneParts(logic, before as LogicDesign),
     usual: { initial: 0, inputs: 2, set: {}, expect: {}, rises: {}, operations: logicOperations },
     // the scene shows each part and lights the wires
     shows: ({ logic }) =>

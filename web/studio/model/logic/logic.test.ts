@@ -52,7 +52,7 @@ test("an exported lesson opens as the same draft", () => {
     // in the order in which the pack lists them
     lesson.params.push(choice(period, [0.2, 0.1]), slider(change, 0, 1), slider(runTime, 1, 5));
     addLogicBuilder(lesson);
-    lesson.builder.start = logicIoOnlyDesign(lesson.design);
+    lesson.builder.start = logicIoOnlyDesign(lesson);
   });
   const bytes = exportDraft(draft);
   const { draft: opened, notices } = openDraft(bytes);
@@ -200,7 +200,7 @@ test.each<[string, Spoil, code: string, where: object, vars?: object]>([
   [
     "a solution that takes what learners may not do",
     withBuilder(({ builder, design }) => {
-      builder.start = logicIoOnlyDesign(design);
+      builder.start = logicIoOnlyDesign({ design, builder });
       builder.operations = ["move"];
     }),
     "dsolution_not_allowed",

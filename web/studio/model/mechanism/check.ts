@@ -158,6 +158,11 @@ function* checkChallenges(
   if (unfit) {
     check.refused(unfit, "kin_start_invalid", { section: "editor", field: "start" });
   }
+  for (const [i, { design }] of (task.examples ?? []).entries()) {
+    const misfit = fault(design);
+    const where = { section: "editor", field: "examples" } as const;
+    if (misfit) check.refused(misfit, "example_invalid", where, { n: i + 1 });
+  }
   const before = unfit === null ? yield* figures(start) : null;
 
   for (const [index, challenge] of challenges.entries()) {
@@ -185,7 +190,9 @@ function* checkChallenges(
       problemsWith({ ...task, operations: [...operations, operation] }),
     );
     const result = { id, title, solved, editProblems, lacks, error, startMeets, failed, values };
-    addChallengeCheck(result, index, "kin_solution_invalid", check);
+    // a challenge without conditions has its own issue
+    if (conditions.length === 0 && !raw) check.challenges.push(result);
+    else addChallengeCheck(result, index, "kin_solution_invalid", check);
   }
 }
 

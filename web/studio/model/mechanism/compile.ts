@@ -70,8 +70,13 @@ function compileDocument(
   const faults = issues.filter(
     ({ severity, code }) => severity === "error" || code === "unused_parts",
   );
-  for (const { code, parts, detail } of faults) {
-    const vars = { mi: code, parts: parts.join(), ...(detail === undefined ? {} : { detail }) };
+  for (const { code, parts, detail, data } of faults) {
+    const vars = {
+      ...data,
+      mi: code,
+      parts: parts.join(),
+      ...(detail === undefined ? {} : { detail }),
+    };
     report("kin_mechanism", { section: "design", field: "design" }, vars);
   }
   if (!mechanism || faults.length > 0) return null;

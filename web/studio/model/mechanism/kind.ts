@@ -91,7 +91,7 @@ const storedLesson = record(
       },
     ),
   },
-  { frame, noteParams: list(shape.tunedParam) },
+  { frame, noteParams: list(shape.tunedParam), ownIds: shape.mapOf(text) },
 );
 
 /** The scene follows the parameters by itself, but not what only the author can change. */
@@ -136,8 +136,7 @@ export const mechanismLessons: readonly LessonKindModel[] = [
     open: openMechanism,
     numberOf: ({ kin }, param) =>
       kin ? numberOfParam(mechanismSubject(withNoteParams(kin)), param) : undefined,
-    freeValues: ({ kin }) =>
-      kin ? freeNumbers(kin.params, mechanismTunables(kin), newSetting) : [],
+    freeValues: ({ kin }) => (kin ? freeNumbers(kin, mechanismTunables(kin), newSetting) : []),
     offeredValues: halfAsMuchAgain,
     usual: { angleDeg: 0, operations: mechanismOperations },
     shows: ({ kin }) => kin && shownParts(kin),

@@ -97,8 +97,9 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   /** The first free id of the form `prefix` and a number. */
   nextId(prefix: string): string {
+    const isTaken = (id: string) => this.part(id) || this.wire(id) || this.taken(id);
     let n = 1;
-    while (this.part(`${prefix}${n}`) || this.wire(`${prefix}${n}`)) n++;
+    while (isTaken(`${prefix}${n}`)) n++;
     return `${prefix}${n}`;
   }
 

@@ -144,8 +144,9 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
   }
 
   nextId(prefix: string): string {
+    const isTaken = (id: string) => this.part(id) || this.joint(id) || this.taken(id);
     let n = 1;
-    while (this.part(`${prefix}${n}`) || this.joint(`${prefix}${n}`)) n++;
+    while (isTaken(`${prefix}${n}`)) n++;
     return `${prefix}${n}`;
   }
 

@@ -32,6 +32,10 @@ export class RobotProgramModel implements DesignEdits<ProgramDesign, ProgramEdit
     return this.robot.frozen;
   }
 
+  get taken(): RobotEdits["taken"] {
+    return this.robot.taken;
+  }
+
   get refusal(): Refusal | null {
     return this.robot.refusal;
   }

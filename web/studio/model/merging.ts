@@ -1,0 +1,120 @@
+import { sameValue } from "../../../core/src/engines/editRules.ts";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+
+type Entry = Record<string, unknown>;
+
+const isEntry = (value: unknown): value is Entry =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** By what an entry of a list is known again after an edit; undefined where only its place tells. */
+function nameOf(entry: unknown): string | undefined {
+  if (!isEntry(entry)) return undefined;
+  // a timed change is the same only while nothing about it changes
+  if ("at" in entry) return JSON.stringify(entry);
+  const { target, id, key, node, part, signal, quantity } = entry;
+  const name = target ?? id ?? key ?? node ?? part ?? signal;
+  return name === undefined ? undefined : JSON.stringify([name, quantity]);
+}
+
+/** The entries by name, or null where one has none. Equal names are numbered. */
+function named(list: readonly unknown[]): Map<string, unknown> | null {
+  const entries = new Map<string, unknown>();
+  for (const entry of list) {
+    const name = nameOf(entry);
+    if (name === undefined) return null;
+    let free = name;
+    for (let n = 2; entries.has(free); n++) free = `${name}${n}`;
+    entries.set(free, entry);
+  }
+  return entries;
+}
+
+/**
+ * Returns the new value of `own` after something else of the same origin went from `before` to
+ * `now`: it follows in all that it hadn't changed itself. What was taken out there goes here too.
+ */
+export function merged(before: unknown, own: unknown, now: unknown): unknown {
+  if (sameValue(before, now)) return own;
+  if (sameValue(before, own)) return now;
+  if (Array.isArray(own) && Array.isArray(now)) {
+    const was = named(Array.isArray(before) ? before : []);
+    const [edited, next] = [named(own), named(now)];
+    return was && edited && next ? mergedList(was, edited, next) : own;
+  }
+  if (!isEntry(own) || !isEntry(now)) return own;
+  const was = isEntry(before) ? before : {};
+  const names = new Set([...Object.keys(now), ...Object.keys(own)]);
+  return Object.fromEntries(
+    [...names].flatMap(name => {
+      const value = merged(entryOf(was, name), entryOf(own, name), entryOf(now, name));
+      return value === undefined ? [] : [[name, value]];
+    }),
+  );
+}
+
+type Entries = ReadonlyMap<string, unknown>;
+
+function mergedList(before: Entries, own: Entries, now: Entries): unknown[] {
+  const stays = (name: string) =>
+    own.has(name) ? now.has(name) || !before.has(name) : !before.has(name);
+  const common = (one: Entries, other: Entries) => [...one.keys()].filter(name => other.has(name));
+  const moved = !sameValue(common(before, now), common(now, before));
+  const [first, second] = moved ? [now, own] : [own, now];
+  const order = [...first.keys()].filter(stays);
+  // each of the others comes after the one that it followed
+  let previous: string | undefined;
+  for (const name of [...second.keys()].filter(stays)) {
+    if (!order.includes(name)) {
+      order.splice(previous === undefined ? 0 : order.indexOf(previous) + 1, 0, name);
+    }
+    previous = name;
+  }
+  return order.map(name =>
+    own.has(name) && now.has(name)
+      ? merged(before.get(name), own.get(name), now.get(name))
+      : (own.get(name) ?? now.get(name)),
+  );
+}
+
+/** The members with whole designs, which are replaced and never changed. */
+const designMembers = new Set(["design", "start", "solution"]);
+
+/** A copy of part of a draft that shares only the designs in it. */
+export function copyOfState<State>(state: State): State;
+export function copyOfState(state: unknown): unknown {
+  if (Array.isArray(state)) return state.map(entry => copyOfState(entry));
+  if (!isEntry(state)) return state;
+  return Object.fromEntries(
+    Object.entries(state).map(([name, value]) => [
+      name,
+      designMembers.has(name) ? value : copyOfState(value),
+    ]),
+  );
+}
+
+/**
+ * Makes part of a draft like the copy. Its objects and lists stay the same ones, as the form's
+ * fields hold on to them.
+ */
+export function restoreState(present: object, kept: object): void {
+  const [here, there] = [present as Entry, kept as Entry];
+  for (const name of Object.keys(here)) if (!Object.hasOwn(there, name)) delete here[name];
+  for (const [name, value] of Object.entries(there)) {
+    const old = entryOf(here, name);
+    if (sameValue(old, value) && old !== undefined) continue;
+    here[name] = designMembers.has(name) ? value : restored(old, value);
+  }
+}
+
+function restored(old: unknown, value: unknown): unknown {
+  if (isEntry(old) && isEntry(value)) {
+    restoreState(old, value);
+    return old;
+  }
+  if (!Array.isArray(old) || !Array.isArray(value)) return copyOfState(value);
+  const known = named(old);
+  const names = [...(named(value)?.keys() ?? [])];
+  const entries = value.map((entry, i) => restored(known?.get(names[i] ?? ""), entry));
+  old.splice(0, old.length, ...entries);
+  return old;
+}
