@@ -3,6 +3,7 @@ import type { CircuitReading } from "../../../../core/src/builders/circuit/readi
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
 import type { CircuitPaletteItem, CircuitPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { nameWithWord } from "../../../i18n/languageTags.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import {
   actionRow,
@@ -61,7 +62,7 @@ export class CircuitPanel {
     const part = selected?.kind === "part" ? model.part(selected.id) : undefined;
     const entry = part && model.entryOf(part.type);
     if (!entry) return undefined;
-    return html`${cardTitle(`${texts.labelOf(part.id)} – ${texts.entryName(entry)}`)}
+    return html`${cardTitle(nameWithWord(texts.language, texts.labelOf(part.id), texts.entryName(entry), " – "))}
       ${entry.hintKey ? cardNote(texts.ofPack(entry.hintKey)) : nothing}
       ${part.type === "switch" ? this.toggle(part) : this.value(part, entry)}`;
   }

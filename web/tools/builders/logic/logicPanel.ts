@@ -13,7 +13,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { RunSession } from "../../../../core/src/run/session.ts";
-import { nameWithValue } from "../../../i18n/languageTags.ts";
+import { nameWithValue, nameWithWord } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import { cardNote, cardTitle, choiceRow, findingBox } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
@@ -95,8 +95,9 @@ export class LogicPanel {
     const setting = this.setting(part, item);
     const why = this.why(part);
     if (hintKey === undefined && !setting && !why) return undefined;
-    const kind = labelKey === undefined ? "" : ` – ${texts.typeName(type)}`;
-    return html`${cardTitle(texts.label(part) + kind)}
+    const label = texts.label(part);
+    const named = nameWithWord(texts.lang(), label, texts.typeName(type), " – ");
+    return html`${cardTitle(labelKey === undefined ? label : named)}
       ${hintKey === undefined ? nothing : cardNote(texts.ofPack(hintKey))}
       ${setting ?? nothing}
       ${why ?? nothing}`;

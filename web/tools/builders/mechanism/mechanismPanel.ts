@@ -14,7 +14,7 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { JointState } from "../../../../core/src/protocol/messages.ts";
-import { nameWithValue } from "../../../i18n/languageTags.ts";
+import { nameWithValue, nameWithWord } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import sheet from "../../../styles/mechanismBuilder.css?url";
@@ -338,7 +338,7 @@ export class MechanismPanel {
     const { id, type } = joint;
     const canDrive =
       type === "revolute" && model.allowed("drive") && model.design.driver?.joint !== id;
-    return html`${cardTitle(`${texts.joint(id)} – ${texts.typeName(type)}`)}
+    return html`${cardTitle(nameWithWord(texts.language, texts.joint(id), texts.typeName(type), " – "))}
       ${cardNote(nameWithValue(texts.language, texts.ends(joint), texts.text(`m_${type}_hint`)))}
       ${
         canDrive
