@@ -1,5 +1,6 @@
 import { nothing, render, svg } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
+import { repeat } from "lit-html/directives/repeat.js";
 import {
   type BoardPoint,
   logicHalfExtents,
@@ -30,6 +31,7 @@ import {
   keyboardPointer,
 } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
+import { drawEach } from "../../boards/drawEach.ts";
 import { wrapText } from "../../texts/svg.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
@@ -73,6 +75,9 @@ interface DrawnPart {
   part: LogicPart;
   type: LogicPartType;
 }
+
+/** Key of a drawn part, so that the others keep their elements when one goes. */
+const partId = ({ part }: DrawnPart) => part.id;
 
 /** How near to a port a pointer has to be, in px; on a part the part itself counts for more. */
 const portReach = { touch: 28, pen: 20, mouse: 14, onPart: 10 };
@@ -236,17 +241,19 @@ export class LogicBoardView extends BoardView {
     const kept = (moves: boolean, drawing: () => unknown) =>
       moves ? drawing() : guard(shown, drawing);
     const eachPart = (drawing: (drawn: DrawnPart) => unknown) =>
-      parts.map(drawn => kept(drawn.part.id === carried, () => drawing(drawn)));
+      repeat(parts, partId, drawn => kept(drawn.part.id === carried, () => drawing(drawn)));
 
     render(
       svg`
         <rect class="board" data-kind="board" x=${x} y=${y} width=${w} height=${h} rx=".3" />
         <rect class="grid" x=${x} y=${y} width=${w} height=${h} fill=${this.gridFill} />
         ${this.drawLanding()}
-        ${wires.map(wire =>
+        ${drawEach(wires, wire =>
           kept(wire.from.part === carried || wire.to.part === carried, () => this.drawWire(wire)),
         )}
-        ${parts.map(drawn => kept(touched.has(drawn.part.id), () => this.drawJunctions(drawn)))}
+        ${repeat(parts, partId, drawn =>
+          kept(touched.has(drawn.part.id), () => this.drawJunctions(drawn)),
+        )}
         ${eachPart(drawn => this.drawPart(drawn))}
         ${eachPart(drawn => this.drawLabel(drawn))}
         ${eachPart(drawn => this.drawPorts(drawn))}`,

@@ -61,6 +61,10 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
   placing: string | null = null;
   /** The end of the selected wire that the next tap on a port moves there. */
   reconnect: { wire: string; end: "from" | "to" } | null = null;
+  /** The wires at each port, "part.port", of the list from which they were read. */
+  private joined:
+    | { wires: readonly LogicDesignWire[]; byPort: ReadonlyMap<string, readonly LogicDesignWire[]> }
+    | undefined;
   /** The saved design doesn't fit the lesson; the lesson's start is used. */
   readonly restoreRejected: boolean;
 
@@ -130,13 +134,22 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
 
   /** The wire that ends at an input. */
   driverOf(port: LogicPortRef): LogicDesignWire | undefined {
-    return this.design.wires.find(({ to }) => sameLogicPort(to, port));
+    return this.wiresAt(port).find(({ to }) => sameLogicPort(to, port));
   }
 
-  wiresAt(port: LogicPortRef): LogicDesignWire[] {
-    return this.design.wires.filter(
-      ({ from, to }) => sameLogicPort(from, port) || sameLogicPort(to, port),
-    );
+  wiresAt({ part, port }: LogicPortRef): readonly LogicDesignWire[] {
+    const { wires } = this.design;
+    if (this.joined?.wires !== wires) {
+      const byPort = new Map<string, LogicDesignWire[]>();
+      for (const wire of wires) {
+        for (const end of [wire.from, wire.to]) {
+          const name = `${end.part}.${end.port}`;
+          byPort.set(name, [...(byPort.get(name) ?? []), wire]);
+        }
+      }
+      this.joined = { wires, byPort };
+    }
+    return this.joined.byPort.get(`${part}.${port}`) ?? [];
   }
 
   // Placing parts

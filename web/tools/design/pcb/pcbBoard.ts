@@ -460,29 +460,43 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     }`;
   }
 
-  private drawVia({ id, x, y, drill, diameter }: PcbVia, net: string) {
-    return svg`${
-      this.ed.isSelected("via", id)
-        ? svg`<circle class="pad-halo" cx=${x} cy=${y} r=${diameter / 2 + this.px(5)} />`
-        : nothing
-    }<circle class="hit-area" data-kind="via" data-id=${id} cx=${x} cy=${y}
-        r=${Math.max(diameter / 2, this.px(11))} />
-      <circle class=${this.copperClass("via", "via", id, net)} cx=${x} cy=${y} r=${diameter / 2} />
-      <circle class="drill" cx=${x} cy=${y} r=${drill / 2} />`;
+  private drawVia(via: PcbVia, net: string) {
+    const { id, x, y, drill, diameter } = via;
+    const cls = this.copperClass("via", "via", id, net);
+    return drawChanged(
+      via,
+      [cls, this.scale],
+      () => svg`${
+        this.ed.isSelected("via", id)
+          ? svg`<circle class="pad-halo" cx=${x} cy=${y} r=${diameter / 2 + this.px(5)} />`
+          : nothing
+      }<circle class="hit-area" data-kind="via" data-id=${id} cx=${x} cy=${y}
+          r=${Math.max(diameter / 2, this.px(11))} />
+        <circle class=${cls} cx=${x} cy=${y} r=${diameter / 2} />
+        <circle class="drill" cx=${x} cy=${y} r=${drill / 2} />`,
+    );
   }
 
   /** A component's outline, as it is printed on the board. */
-  private drawBody({ id, x, y, rotation }: PcbComponent, { body }: PcbFootprint) {
+  private drawBody(component: PcbComponent, footprint: PcbFootprint) {
     const { ed } = this;
+    const { id } = component;
+    const states = [
+      "body",
+      ed.selectedComponent === id && "selected",
+      ed.tool === "select" && ed.canMove(id) && "movable",
+    ];
+    const cls = states.filter(Boolean).join(" ");
+    return drawChanged(component, [footprint, cls, this.scale], () =>
+      this.drawPrint(component, footprint, cls),
+    );
+  }
+
+  private drawPrint({ id, x, y, rotation }: PcbComponent, { body }: PcbFootprint, cls: string) {
     const { w, h, look = "" } = body;
     const small = Math.min(w, h) / 2;
-    const cls = [
-      "body",
-      (ed.selectedComponent === id && "selected") || "",
-      ed.tool === "select" && ed.canMove(id) ? "movable" : "",
-    ];
     const [hitW, hitH] = [Math.max(w, this.px(leastPart)), Math.max(h, this.px(leastPart))];
-    return svg`<g class=${cls.filter(Boolean).join(" ")} data-part=${id}
+    return svg`<g class=${cls} data-part=${id}
       transform="translate(${x} ${y}) rotate(${rotation})">
       <rect class="hit-area" data-kind="part" data-id=${id} x=${-hitW / 2} y=${-hitH / 2}
         width=${hitW} height=${hitH} />

@@ -51,6 +51,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   private drawn: Route | null = null;
   private placed: PlacedPads | undefined;
   private readonly anchorsOf = new WeakMap<object, readonly Anchor[]>();
+  private readonly netsOfPads = new WeakMap<object, ReadonlyMap<string, string>>();
 
   constructor(model: DesignModel<PcbDesign, PcbEditorOptions>) {
     super(model);
@@ -107,7 +108,12 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   }
 
   netOfPad(ref: string): string | undefined {
-    return this.design.nets.find(({ pads }) => pads.includes(ref))?.id;
+    const netOf = kept(this.netsOfPads, this.design.nets, nets => {
+      // of several nets with the same pad, the first counts
+      const pads = [...nets].reverse().flatMap(net => net.pads.map(pad => [pad, net.id] as const));
+      return new Map(pads);
+    });
+    return netOf.get(ref);
   }
 
   // The lesson's options

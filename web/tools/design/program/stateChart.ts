@@ -126,8 +126,10 @@ export function routes(
 const touches = ({ x0, y0, x1, y1 }: Box, [x, y]: Point): boolean =>
   x > x0 - 1e-6 && x < x1 + 1e-6 && y > y0 - 1e-6 && y < y1 + 1e-6;
 
-const covers = ([x, y]: Point, w: number, h: number, states: readonly Box[]): boolean =>
-  states.some(state => overlap(areaOf({ x, y, w, h }), state) > 0);
+function covers([x, y]: Point, w: number, h: number, states: readonly Box[]): boolean {
+  const area = areaOf({ x, y, w, h });
+  return states.some(state => overlap(area, state) > 0);
+}
 
 /** The middle of a label that stands over a loop. */
 export const overLoop = (
@@ -154,28 +156,35 @@ export function startMark(
     Array.from({ length: 21 }, (_, i) => pointOn(curve, i / 20)),
   );
   const boxes = [...others].map(areaOf);
-  const marks = (
-    [
-      [-1, 0],
-      [0, -1],
-      [1, 0],
-      [0, 1],
-    ] as const
-  ).map(([dx, dy]) => {
+  const sides = [
+    [-1, 0],
+    [0, -1],
+    [1, 0],
+    [0, 1],
+  ] as const;
+  let freest: StartMark = { dot: [x, y], tip: [x, y] };
+  let most = -1;
+  for (const [dx, dy] of sides) {
     const tip: Point = [x + (dx * w) / 2, y + (dy * h) / 2];
     const dot: Point = [tip[0] + dx, tip[1] + dy];
     const along = [0.1, 0.4, 0.7, 1, 1.3].map(
       (far): Point => [tip[0] + far * dx, tip[1] + far * dy],
     );
-    const room = Math.min(
-      ...along.flatMap(([px, py]) => passing.map(([qx, qy]) => Math.hypot(px - qx, py - qy))),
-    );
     const built = along.some(point => boxes.some(box => touches(box, point)));
-    return { dot, tip, room: built ? 0 : room };
-  });
-  const freest = marks.reduce((best, mark) => (mark.room > best.room ? mark : best));
-  const { dot, tip } = marks.find(({ room }) => room > 0.5) ?? freest;
-  return { dot, tip };
+    const room = built ? 0 : distanceBetween(along, passing);
+    if (room > 0.5) return { dot, tip };
+    if (room > most) [freest, most] = [{ dot, tip }, room];
+  }
+  return freest;
+}
+
+/** The distance between the nearest two points of two lists. */
+function distanceBetween(some: readonly Point[], others: readonly Point[]): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const [px, py] of some) {
+    for (const [qx, qy] of others) least = Math.min(least, (px - qx) ** 2 + (py - qy) ** 2);
+  }
+  return Math.sqrt(least);
 }
 
 /** Boxes that cover a curve like a line of that width. */
@@ -190,6 +199,14 @@ function stroke({ curve }: Pick<Route, "curve">, width: number): Box[] {
     boxAround(pointOn(curve, (i + 0.5) / pieces), width / 2, width / 2),
   );
 }
+
+/** The box around all boxes. */
+const roomOf = (boxes: readonly Box[]): Box => ({
+  x0: Math.min(...boxes.map(({ x0 }) => x0)),
+  y0: Math.min(...boxes.map(({ y0 }) => y0)),
+  x1: Math.max(...boxes.map(({ x1 }) => x1)),
+  y1: Math.max(...boxes.map(({ y1 }) => y1)),
+});
 
 /** A place for a label, and what it would cover there. */
 interface Choice {
@@ -213,9 +230,10 @@ export function labelPlaces(
   marks: readonly Box[] = [],
 ): Map<string, Point> {
   const states = [...[...boxes].map(areaOf), ...marks];
-  const lines = new Map(
-    [...ways].map(([id, way]) => [id, stroke(way, Math.min(3 * gap, 0.8))] as const),
-  );
+  const lines = [...ways].map(([id, way]) => {
+    const pieces = stroke(way, Math.min(3 * gap, 0.8));
+    return { id, pieces, room: roomOf(pieces) };
+  });
   const placed: Box[] = [];
   const places = new Map<string, Point>();
   for (const [id, { curve, middle, over }] of ways) {
@@ -250,25 +268,25 @@ export function labelPlaces(
       return place(further);
     };
     const line = stroke({ curve }, gap);
-    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
     const solid = [...states, ...placed];
-    // as far as the label can be from its curve
-    const reach = boxAround(middle, length / 2 + w + 4, length / 2 + h + 4);
-    const foreign = [...lines].flatMap(([of, boxes]) =>
-      of === id ? [] : boxes.filter(box => overlap(box, reach) > 0),
-    );
     const covered = (area: Box, things: readonly Box[]) =>
       things.reduce((sum, thing) => sum + overlap(area, thing), 0);
     const cheapest = (points: readonly Point[], known?: Choice): Choice | undefined =>
       points.reduce((best, place, i) => {
+        // of places that are as good, the first
+        const late = i * 1e-6 * w * h;
+        if (best && late >= best.cost) return best;
         const area = areaOf({ x: place[0], y: place[1], w, h });
         // a label over a state or another label can't be read
         const hidden = covered(area, solid);
         const outside = w * h - overlap(area, frame);
-        const least = 10 * outside + 3 * hidden + i * 1e-6 * w * h;
+        const least = 10 * outside + 3 * hidden + late;
         if (best && least >= best.cost) return best;
         // at another's curve it would be read as that one's condition
-        const astray = covered(area, foreign);
+        let astray = 0;
+        for (const { id: of, pieces, room } of lines) {
+          if (of !== id && overlap(area, room) > 0) astray += covered(area, pieces);
+        }
         const cost = least + 10 * astray + covered(area, line);
         return best && cost >= best.cost ? best : { place, area, hidden, astray, cost };
       }, known);
