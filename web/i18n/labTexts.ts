@@ -1,3 +1,4 @@
+import type { DesignKind } from "../../core/src/designs/kinds.ts";
 import english from "../locales/en/lab.json";
 import russian from "../locales/ru/lab.json";
 import { isRightToLeft, languageFallbacks, scriptAwareParents } from "./languageTags.ts";
@@ -20,17 +21,19 @@ export function labText(tag: string, key: string, parameters?: TextParameters): 
   return labTexts.t(tag, key, parameters);
 }
 
-/** The text that names each board picture, by the id of the picture's element. */
-export const boardPictureKeys: ReadonlyMap<string, string> = new Map([
-  ["editorSvg", "board_circuit"],
-  ["logicSvg", "board_logic"],
-  ["pcbSvg", "board_pcb"],
-  ["progSvg", "board_program"],
-  ["robotSvg", "board_robot"],
-  ["trussSvg", "board_truss"],
-  ["thermalSvg", "board_thermal"],
-  ["opticsSvg", "board_optics"],
-  ["fluidSvg", "board_fluid"],
-  ["controlSvg", "board_control"],
-  ["schemeSvg", "board_scheme"],
-]);
+/** The id of each board's picture, and the text that names the board. */
+const boardPictures = {
+  circuit: ["editorSvg", "board_circuit"],
+  logic: ["logicSvg", "board_logic"],
+  pcb: ["pcbSvg", "board_pcb"],
+  program: ["progSvg", "board_program"],
+  robot: ["robotSvg", "board_robot"],
+  structure: ["trussSvg", "board_truss"],
+  thermal: ["thermalSvg", "board_thermal"],
+  optics: ["opticsSvg", "board_optics"],
+  fluid: ["fluidSvg", "board_fluid"],
+  control: ["controlSvg", "board_control"],
+  scheme: ["schemeSvg", "board_scheme"],
+} as const satisfies Record<DesignKind | "circuit" | "logic" | "scheme", [string, string]>;
+
+export const boardPictureKeys: ReadonlyMap<string, string> = new Map(Object.values(boardPictures));

@@ -14,6 +14,7 @@ import { fitHeader } from "./layout.ts";
 import { setMode, showEditor } from "./modes.ts";
 import { importFile } from "./opening.ts";
 import { showLanguage } from "./pageTexts.ts";
+import { exportProject } from "./projectFiles.ts";
 import { exportResults } from "./resultsTable.ts";
 import { applyExample, onPause, onReset, onStart, onStep } from "./running.ts";
 import { keepWork, watchLeaving } from "./visitWork.ts";
@@ -136,7 +137,7 @@ function wireStage(app: LabApp): void {
 function wireFiles(app: LabApp): void {
   const dialog = byId<HTMLDialogElement>("filesDialog");
   onClick("filesClose", () => dialog.close());
-  onClick("prjExport", () => app.work.exportProject());
+  onClick("prjExport", () => exportProject(app));
   onClick("prjResults", () => exportResults(app));
   onClick("prjOpen", () => byId("file").click());
   const graphics = byId<HTMLSelectElement>("gfx");

@@ -4,7 +4,6 @@ import { labText } from "../i18n/labTexts.ts";
 import { byId } from "../page/dom.ts";
 import { NativeProjectStore } from "../platform/index.ts";
 import type { BoardTarget } from "../tools/boards/boardTarget.ts";
-import { thermalSnapshot } from "../tools/design/thermal/snapshot.ts";
 import type { LessonEditor, LessonMode } from "../tools/editing/lessonEditor.ts";
 import { stripMinusOneSuffix, stripYesNoSuffix } from "../tools/texts/specialValues.ts";
 import type { LabApp } from "./app.ts";
@@ -59,7 +58,7 @@ function lessonHook(app: LabApp) {
       if (!app.pack?.logic || !app.session) return null;
       return { state: app.session.logicState(), ...signals() };
     },
-    thermal: () => thermal(app),
+    thermal: () => drawnRun(app),
     referenceDesign: () => (app.refView && !app.building && shownDesign(app)?.design) || null,
     translations: () =>
       app.translations.map(({ locale, status, strings, pack }) => {
@@ -118,11 +117,12 @@ function flowShown(app: LabApp): object | null {
   return { phase: now.phase, steps, hint: labText(app.lang, now.key, now.vars) };
 }
 
-function thermal(app: LabApp): object | null {
-  const { design, report } = shownDesign(app) ?? {};
+function drawnRun(app: LabApp): object | null {
+  const shown = shownDesign(app);
+  const snapshot = shown && app.designKinds.get(shown.design.kind)?.snapshot;
+  if (!snapshot) return null;
   const chart = app.building ? undefined : app.panel.chart;
-  const now = thermalSnapshot(design, report, app.view, chart);
-  return now && { ...now, speed: app.speed };
+  return { ...snapshot(shown.design, shown.report, app.view, chart), speed: app.speed };
 }
 
 /** Every text that a lesson or the library may show, also in the form that the panel shortens it to. */

@@ -11,6 +11,7 @@ import type { HistoryManner } from "./address.ts";
 import { adopt } from "./adoption.ts";
 import type { LabApp } from "./app.ts";
 import { earlierWork } from "./earlierWork.ts";
+import { importProjectFile } from "./projectFiles.ts";
 import { problemOf, reach, refuseLesson } from "./status.ts";
 import { importTranslation } from "./translations.ts";
 
@@ -160,7 +161,7 @@ export async function importBytes(
 ): Promise<boolean> {
   if (!options.project && looksLikeJson(bytes)) {
     return jsonFormatOf(bytes) === projectFormat
-      ? app.work.importProjectFile(bytes, name)
+      ? importProjectFile(app, bytes, name)
       : importTranslation(app, bytes, name);
   }
   if (app.imports.busy) return false;

@@ -7,7 +7,7 @@ import { measurementRows } from "../tools/texts/lessonTexts.ts";
 import { unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
 import { readoutsNow } from "./panel/readouts.ts";
-import { exportName } from "./savedWork.ts";
+import { exportName } from "./projectFiles.ts";
 import { tellSaved } from "./status.ts";
 
 /** One line of the table; what is missing at its end stays empty. */

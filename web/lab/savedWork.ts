@@ -1,13 +1,10 @@
 import { identityOf } from "../../core/src/packs/identity.ts";
-import { messageOf, VornError } from "../../core/src/protocol/error.ts";
+import { messageOf } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { pickLocalizedKey } from "../i18n/languageTags.ts";
 import { byId, setAttribute } from "../page/dom.ts";
-import { fileTime } from "../page/fileTime.ts";
 import {
   changeTime,
-  decodeProject,
-  encodeProject,
   IndexedDbProjectStore,
   type Migration,
   maxProjectTranslations,
@@ -17,16 +14,14 @@ import {
   type ProjectRecord,
   type ProjectStore,
   SaveTracker,
-  saveUserFile,
   sha256Hex,
   validateProject,
 } from "../platform/index.ts";
-import { errorText } from "../tools/texts/refusals.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import type { LabApp } from "./app.ts";
 import { earlierWork, inOtherVersion } from "./earlierWork.ts";
 import { keepTitle, keptTitle, type SavedTitle, titleOf } from "./savedTitle.ts";
-import { problemOf, tellSaved } from "./status.ts";
+import { refuseProject } from "./status.ts";
 
 /** How long the work rests before it is saved by itself. */
 const autosaveMs = 600;
@@ -277,47 +272,6 @@ export class SavedWork {
     }
   }
 
-  /** Saves the open work as a file that opens here and on other devices. */
-  async exportProject(): Promise<void> {
-    const { app } = this;
-    if (!app.pack) {
-      app.tell(labText(app.lang, "noPack"));
-      return;
-    }
-    const name = exportName(app, "vornproject");
-    try {
-      await saveUserFile(
-        encodeProject(validateProject(currentProject(app))),
-        name,
-        "application/json",
-      );
-    } catch (error) {
-      app.fail(problemOf(error, "EXPORT_FAILED", "project"));
-      return;
-    }
-    tellSaved(app, "prj_exported", name);
-  }
-
-  async importProjectFile(bytes: Uint8Array, name: string): Promise<boolean> {
-    const { app } = this;
-    let project: ProjectRecord;
-    try {
-      project = validateProject(decodeProject(bytes));
-      // a lesson's start that somebody has kept in a file was chosen too
-      project.changedAt ||= project.savedAt;
-    } catch (error) {
-      refuseProject(app, error, "PROJECT_INVALID", name);
-      return false;
-    }
-    const adopted = await app.importBytes(project.pack, name, {
-      project,
-      opened: () => app.setStatusFile(labText(app.lang, "prj_restored"), name),
-    });
-    // the store still holds something else
-    if (adopted) this.markChanged();
-    return adopted;
-  }
-
   /** Keeps projects in the device's own store from now on, with the one that the browser has. */
   async useNativeStore(bridge: NativeProjectBridge): Promise<void> {
     const { app } = this;
@@ -368,25 +322,6 @@ export function currentProject(app: LabApp): ProjectRecord {
       translations: translations.slice(-maxProjectTranslations).map(t => JSON.stringify(t)),
     }),
   };
-}
-
-function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {
-  const problem = { ...problemOf(error, code, where), where };
-  app.fail(problem, () => {
-    const known = error instanceof VornError;
-    return (
-      labText(app.lang, "loadFailed") +
-      (known ? errorText(app.lang, problem.code) : problem.message)
-    );
-  });
-}
-
-/** A name for a file about the open lesson: which lesson, and when. */
-export function exportName(app: LabApp, extension: string, now = new Date()): string {
-  const id = app.pack?.manifest.id;
-  const named = app.catalog.find(entry => entry.id === id)?.name;
-  const base = named ?? (id?.split(".").at(-1) ?? "lesson").replace(/[^A-Za-z0-9-]/g, "-");
-  return `${base}-${fileTime(now)}.${extension}`;
 }
 
 async function checkedProject(app: LabApp, record: unknown): Promise<ProjectRecord> {

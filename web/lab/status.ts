@@ -78,3 +78,15 @@ export function problemOf(thrown: unknown, code: string, where: string): PackPro
   if (!(thrown instanceof VornError)) return { code, message: messageOf(thrown), where };
   return { code: thrown.code, message: plainMessage(thrown), where: thrown.where || where };
 }
+
+/** Says why a file or the device's store has no project that can be opened. */
+export function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {
+  const problem = { ...problemOf(error, code, where), where };
+  app.fail(problem, () => {
+    const known = error instanceof VornError;
+    return (
+      labText(app.lang, "loadFailed") +
+      (known ? errorText(app.lang, problem.code) : problem.message)
+    );
+  });
+}

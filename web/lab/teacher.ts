@@ -1,4 +1,5 @@
 import { html, nothing, render } from "lit-html";
+import type { EngineId } from "../../core/src/engines/index.ts";
 import { type LessonPack, packText, pickPackLocale } from "../../core/src/lesson/pack.ts";
 import { roundTo } from "../../core/src/protocol/math.ts";
 import { labText } from "../i18n/labTexts.ts";
@@ -33,20 +34,23 @@ export interface TeacherSummary {
   hints: string[];
 }
 
-const engineLimitKeys: ReadonlyMap<string, string> = new Map([
-  ["vornalis.rigid-body", "lim_rigid"],
-  ["vornalis.electrical-dc", "lim_dc"],
-  ["vornalis.kinematics", "lim_kin"],
-  ["vornalis.digital-logic", "lim_logic"],
-  ["vornalis.pcb-design", "lim_pcb"],
-  ["vornalis.structures", "lim_struct"],
-  ["vornalis.automation", "lim_auto"],
-  ["vornalis.robotics", "lim_robot"],
-  ["vornalis.thermal", "lim_thermal"],
-  ["vornalis.optics", "lim_optics"],
-  ["vornalis.fluid-networks", "lim_fluid"],
-  ["vornalis.control-systems", "lim_control"],
-]);
+/** The text that says what each engine leaves out. */
+const engineLimitKeys: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    "vornalis.rigid-body": "lim_rigid",
+    "vornalis.electrical-dc": "lim_dc",
+    "vornalis.kinematics": "lim_kin",
+    "vornalis.digital-logic": "lim_logic",
+    "vornalis.pcb-design": "lim_pcb",
+    "vornalis.structures": "lim_struct",
+    "vornalis.automation": "lim_auto",
+    "vornalis.robotics": "lim_robot",
+    "vornalis.thermal": "lim_thermal",
+    "vornalis.optics": "lim_optics",
+    "vornalis.fluid-networks": "lim_fluid",
+    "vornalis.control-systems": "lim_control",
+  } satisfies Record<EngineId, string>),
+);
 
 export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
   const { manifest, experiment, lesson } = pack;

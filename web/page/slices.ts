@@ -6,13 +6,28 @@ const slice = 50; // ms; whoever waits longer for an answer notices it
  */
 export async function inSlices<Result>(steps: Iterator<unknown, Result>): Promise<Result> {
   for (;;) {
-    const end = performance.now() + slice;
-    do {
-      const { done, value } = steps.next();
-      if (done) return value;
-    } while (performance.now() < end);
+    const end = workFor(steps, slice);
+    if (end) return end.value;
     await nextTask();
   }
+}
+
+/**
+ * Does long work for some milliseconds, at least one step, and returns its result if it is done. A
+ * piece that can't be divided is left for the next time unless it has half of the time or more.
+ */
+export function workFor<Result>(
+  steps: Iterator<unknown, Result>,
+  ms: number,
+): { readonly value: Result } | undefined {
+  const begun = performance.now();
+  let time: number;
+  do {
+    const step = steps.next();
+    if (step.done) return step;
+    time = step.value === "long" ? ms / 2 : ms;
+  } while (performance.now() - begun < time);
+  return undefined;
 }
 
 /** Unlike a timer, a message isn't held back for a second while the page is in the background. */

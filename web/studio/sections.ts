@@ -24,10 +24,31 @@ const designed: Path = {
   share,
 };
 
-const paths: ReadonlyMap<LessonKind, Path> = new Map<LessonKind, Path>([
-  ["electrical", electrical],
-  ["mechanical", mechanical],
-]);
+/** What a kind's lessons consist of, and how the texts of its own sections are called. */
+interface KindSections {
+  path: Path;
+  /** The name of its design: `sec_program`. */
+  design?: string;
+  /** In `sec_pexperiment`. */
+  letter?: string;
+  /** In `expReference_th`. */
+  suffix?: string;
+}
+
+const kindSections: Readonly<Record<LessonKind, KindSections>> = {
+  electrical: { path: electrical },
+  mechanical: { path: mechanical },
+  structure: { path: designed, design: "sec_design", letter: "d" },
+  program: { path: designed, design: "sec_program", letter: "p", suffix: "p" },
+  robot: { path: designed, design: "sec_robot", letter: "r", suffix: "r" },
+  pcb: { path: designed, design: "sec_pcb", letter: "b", suffix: "b" },
+  kinematics: { path: designed, design: "sec_kin", letter: "k" },
+  logic: { path: designed, design: "sec_logic", letter: "l" },
+  thermal: { path: designed, design: "sec_th", letter: "d", suffix: "th" },
+  optics: { path: designed, design: "sec_op", letter: "d", suffix: "op" },
+  fluid: { path: designed, design: "sec_fl", letter: "d", suffix: "fl" },
+  control: { path: designed, design: "sec_ct", letter: "d", suffix: "ct" },
+};
 
 /** Lessons work without them. */
 export const optionalSections: ReadonlySet<StudioSection> = new Set<StudioSection>([
@@ -39,47 +60,32 @@ export const optionalSections: ReadonlySet<StudioSection> = new Set<StudioSectio
 ]);
 
 export const sectionsOfGroup = (kind: LessonKind, group: SectionGroup) =>
-  (paths.get(kind) ?? designed)[group];
+  kindSections[kind].path[group];
 
 export const sectionsOfKind = (kind: LessonKind): StudioSection[] =>
   sectionGroups.flatMap(group => sectionsOfGroup(kind, group));
 
 export const firstSection = (kind: LessonKind): StudioSection => sectionsOfKind(kind)[0]!;
 
-/** How the texts of a kind's own sections are called: `sec_pexperiment`, `expReference_th`. */
-const kindTexts: ReadonlyMap<LessonKind, { design: string; letter?: string; suffix?: string }> =
-  new Map([
-    ["program", { design: "sec_program", letter: "p", suffix: "p" }],
-    ["robot", { design: "sec_robot", letter: "r", suffix: "r" }],
-    ["pcb", { design: "sec_pcb", letter: "b", suffix: "b" }],
-    ["kinematics", { design: "sec_kin", letter: "k" }],
-    ["logic", { design: "sec_logic", letter: "l" }],
-    ["thermal", { design: "sec_th", letter: "d", suffix: "th" }],
-    ["optics", { design: "sec_op", letter: "d", suffix: "op" }],
-    ["fluid", { design: "sec_fl", letter: "d", suffix: "fl" }],
-    ["control", { design: "sec_ct", letter: "d", suffix: "ct" }],
-    ["structure", { design: "sec_design", letter: "d" }],
-  ] as const);
-
 /** The key of the section's name in lessons of the kind. */
 export function sectionKey(kind: LessonKind, section: StudioSection): string {
   if (section === "info") return "sec_about";
-  const texts = kindTexts.get(kind);
-  if (section === "design" && texts) return texts.design;
-  const own = `sec_${texts?.letter ?? ""}${section}`;
+  const { design, letter = "" } = kindSections[kind];
+  if (section === "design" && design) return design;
+  const own = `sec_${letter}${section}`;
   return isStudioKey(own) ? own : `sec_${section}`;
 }
 
 /** The key of what learners may be allowed to do in their builder: `kop_move`. */
 export function operationKey(kind: LessonKind, operation: string): string {
-  const { suffix, letter } = kindTexts.get(kind) ?? {};
-  const own = `${suffix ?? letter}op_${operation}`;
+  const { letter = "", suffix = letter } = kindSections[kind];
+  const own = `${suffix}op_${operation}`;
   return isStudioKey(own) ? own : `op_${operation}`;
 }
 
 /** The key in the kind's own words where it has them: `eIntro_p` for `eIntro`. */
 export function keyOfKind(kind: LessonKind, key: string): string {
-  const suffix = kindTexts.get(kind)?.suffix;
+  const { suffix } = kindSections[kind];
   const own = `${key}_${suffix}`;
   return suffix && isStudioKey(own) ? own : key;
 }

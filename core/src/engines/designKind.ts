@@ -31,6 +31,8 @@ export interface DesignKindRules<Design = object, Options = object> {
   checkReferences?(design: Design, report: ProblemReport): void;
   /** An engine feature that the pack must ask for because of what the design has, and why. */
   neededFeature?(design: Design): { feature: string; reason: string } | null;
+  /** The inputs that a learner sets during a run, for kinds that run a program. */
+  liveInputs?(design: Design): string[];
   readonly editing: DesignEditing<Design, Options>;
   /** One refusal per difference between the designs that the editor's options don't allow. */
   editProblems(lessonDesign: Design, editedDesign: Design, options: Options): Refusal[];

@@ -12,20 +12,26 @@ import { RoboticsEngine } from "./robotics/engine.ts";
 import { StructuresEngine } from "./structures/engine.ts";
 import { ThermalEngine } from "./thermal/engine.ts";
 
+const engines = {
+  "vornalis.rigid-body": () => new RigidBodyEngine(),
+  "vornalis.electrical-dc": () => new DcCircuitEngine(),
+  "vornalis.kinematics": () => new KinematicsEngine(),
+  "vornalis.digital-logic": () => new DigitalLogicEngine(),
+  "vornalis.pcb-design": () => new PcbEngine(),
+  "vornalis.structures": () => new StructuresEngine(),
+  "vornalis.automation": () => new AutomationEngine(),
+  "vornalis.robotics": () => new RoboticsEngine(),
+  "vornalis.thermal": () => new ThermalEngine(),
+  "vornalis.optics": () => new OpticsEngine(),
+  "vornalis.fluid-networks": () => new FluidNetworksEngine(),
+  "vornalis.control-systems": () => new ControlSystemsEngine(),
+};
+
+export type EngineId = keyof typeof engines;
+
 /** A sealed registry with all engines of the laboratory. */
 export function createEngineRegistry(): EngineRegistry {
   const registry = new EngineRegistry();
-  registry.register("vornalis.rigid-body", () => new RigidBodyEngine());
-  registry.register("vornalis.electrical-dc", () => new DcCircuitEngine());
-  registry.register("vornalis.kinematics", () => new KinematicsEngine());
-  registry.register("vornalis.digital-logic", () => new DigitalLogicEngine());
-  registry.register("vornalis.pcb-design", () => new PcbEngine());
-  registry.register("vornalis.structures", () => new StructuresEngine());
-  registry.register("vornalis.automation", () => new AutomationEngine());
-  registry.register("vornalis.robotics", () => new RoboticsEngine());
-  registry.register("vornalis.thermal", () => new ThermalEngine());
-  registry.register("vornalis.optics", () => new OpticsEngine());
-  registry.register("vornalis.fluid-networks", () => new FluidNetworksEngine());
-  registry.register("vornalis.control-systems", () => new ControlSystemsEngine());
+  for (const [id, factory] of Object.entries(engines)) registry.register(id, factory);
   return registry.seal();
 }

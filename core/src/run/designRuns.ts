@@ -8,6 +8,7 @@ import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
 import type { Refusal } from "../protocol/refusal.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { finish, type Steps } from "../protocol/steps.ts";
+import { RecentResults } from "./recentResults.ts";
 import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
 import { type RunRecord, RunSession } from "./session.ts";
 
@@ -112,12 +113,13 @@ export function runDesign(
   return finish(runDesignSteps(pack, registry, design));
 }
 
-const ticksWithoutPause = 100;
-
-function* runDesignSteps(
+/** Like `runDesign`, with a pause every few ticks. `messageOf` words the refusal of a run. */
+export function* runDesignSteps(
   pack: LessonPack,
   registry: EngineRegistry,
   design: DesignDocument,
+  ticksWithoutPause?: number,
+  messageOf = (refusal: VornError) => refusal.message,
 ): Steps<DesignRunResult> {
   try {
     const session = new RunSession(
@@ -126,41 +128,33 @@ function* runDesignSteps(
       {},
       { validateTraffic: false },
     );
-    yield "long";
-    session.start();
-    yield;
-    while (session.state === "running") {
-      session.step();
-      if (session.tick % ticksWithoutPause === 0) yield;
-    }
-    const last = session.lastState;
+    yield* session.runSteps(ticksWithoutPause);
+    const { lastState, tick } = session;
     return {
-      values: last?.values ?? null,
-      state: last?.design ?? null,
+      values: lastState?.values ?? null,
+      state: lastState?.design ?? null,
       error: null,
-      ticks: session.tick,
+      ticks: tick,
     };
   } catch (refusal) {
     if (!(refusal instanceof VornError)) throw refusal;
-    const { code, message, why } = refusal;
-    return { values: null, state: null, error: { code, message, why }, ticks: 0 };
+    const { code, why } = refusal;
+    const error = { code, message: messageOf(refusal), why };
+    return { values: null, state: null, error, ticks: 0 };
   }
 }
 
 /** Enough for a lesson's start, its solutions and the design being edited. */
 const keptRuns = 64;
-const runs = new WeakMap<EngineRegistry, Map<string, DesignRunResult>>();
+const runs = new WeakMap<EngineRegistry, RecentResults<DesignRunResult>>();
 
-/**
- * Like `runDesign`, with a pause every few ticks. Caches the results, so the caller may not change
- * them.
- */
+/** Like `runDesignSteps`, but caches the results, so the caller may not change them. */
 export function* keptDesignRunSteps(
   pack: LessonPack,
   registry: EngineRegistry,
   design: DesignDocument,
 ): Steps<DesignRunResult> {
-  const known = runs.get(registry) ?? new Map<string, DesignRunResult>();
+  const known = runs.get(registry) ?? new RecentResults(keptRuns);
   runs.set(registry, known);
   const { experiment, manifest, scene, circuit, mechanism, logic } = pack;
   const { determinism, stop, parameters } = experiment;
@@ -169,14 +163,11 @@ export function* keptDesignRunSteps(
     ...[design, determinism, stop, parameters, manifest.compat.requiredEngines],
     ...[scene.bodies, circuit, mechanism, logic],
   ]);
-  const result = known.get(key) ?? (yield* runDesignSteps(pack, registry, design));
+  const kept = known.get(key);
+  if (kept) return kept;
+  const result = yield* runDesignSteps(pack, registry, design);
   // a refusal may come from members that aren't in the key, such as a body's material
-  if (result.error) return result;
-  // moves the result to the end, so that the least recently used one is dropped
-  known.delete(key);
-  known.set(key, result);
-  const [oldest] = known.keys();
-  if (known.size > keptRuns && oldest !== undefined) known.delete(oldest);
+  if (!result.error) known.keep(key, result);
   return result;
 }
 

@@ -1,6 +1,5 @@
-import type { DesignDocument } from "../designs/kinds.ts";
+import { designKinds } from "../designs/kinds.ts";
 import type { ExperimentDeterminism, StopCondition } from "../documents/experiment.ts";
-import type { ProgramInput } from "../engines/automation/document.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import { type LessonPack, requiredEngine } from "../lesson/pack.ts";
 import type { ClientOptions, EngineClient } from "../protocol/client.ts";
@@ -18,6 +17,7 @@ import {
 } from "../protocol/messages.ts";
 import { platform } from "../protocol/platform.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { finish, type Steps } from "../protocol/steps.ts";
 import { RunHistory } from "./history.ts";
 import { type LogicSignals, logicSignalValue } from "./logicSignals.ts";
 import { type MeasurementValues, measure } from "./measure.ts";
@@ -237,8 +237,20 @@ export class RunSession {
 
   /** Steps to the end of the run. Starts it first when it is idle. */
   run(): void {
-    if (this.state === "idle") this.start();
-    while (this.state === "running") this.step();
+    finish(this.runSteps());
+  }
+
+  /** Like `run`, with a pause every few ticks. */
+  *runSteps(ticksWithoutPause = 50): Steps<void> {
+    if (this.state === "idle") {
+      yield "long";
+      this.start();
+      yield;
+    }
+    while (this.state === "running") {
+      this.step();
+      if (this.tick % ticksWithoutPause === 0) yield;
+    }
   }
 
   stop(): void {
@@ -270,16 +282,8 @@ export class RunSession {
 
   /** Sets a live input from the next step on. */
   setInput(id: string, value: number): void {
-    const { design, logic } = this.pack;
-    const inputs = design && programInputs(design);
-    if (inputs) {
-      if (!inputs.some(input => input.id === id && input.type !== "number")) {
-        const message = `'${id}' is not a bool or event input of the program`;
-        throw new VornError("INPUT_UNKNOWN", message, id);
-      }
-    } else if (!logic?.components.some(part => part.id === id && part.type === "input")) {
-      throw new VornError("INPUT_UNKNOWN", `'${id}' is not an input of the logic circuit`, id);
-    }
+    const { ids, what } = liveInputs(this.pack);
+    if (!ids.includes(id)) throw new VornError("INPUT_UNKNOWN", `'${id}' is not ${what}`, id);
     if (value !== 0 && value !== 1) {
       throw new VornError("INPUT_INVALID", "an input value is 0 or 1", id);
     }
@@ -412,17 +416,12 @@ export function initPayload(
   };
 }
 
-/**
- * Returns the inputs that a learner may set on a design that is a program or holds one, or undefined.
- * The table of kinds isn't asked: it would bring all engines into the page's first download.
- */
-function programInputs(design: DesignDocument): ProgramInput[] | undefined {
-  const program = "program" in design ? design.program : design;
-  if (!("transitions" in program)) return undefined;
-  // inputs fed by a sensor aren't set by the learner
-  const sensors = "program" in design ? (design.links.sensors ?? []) : [];
-  const sensed = new Set(sensors.map(({ input }) => input));
-  return (program.inputs ?? []).filter(({ id }) => !sensed.has(id));
+/** The inputs that a learner sets during a run, and what each is, for the refusal of any other. */
+function liveInputs({ design, logic }: LessonPack): { ids: readonly string[]; what: string } {
+  const ofProgram = design && designKinds.get(design.kind)?.liveInputs?.(design);
+  if (ofProgram) return { ids: ofProgram, what: "a bool or event input of the program" };
+  const inputs = logic?.components.filter(({ type }) => type === "input") ?? [];
+  return { ids: inputs.map(({ id }) => id), what: "an input of the logic circuit" };
 }
 
 type PreviewedDocument = "mechanism" | "logic" | "design";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { loadPack } from "../../../core/src/packs/loadPack.ts";
 import { checkDraft } from "./check.ts";
 import type { StudioDraft } from "./draft.ts";
-import { IssueVisibility, placeKey, placeOfKey } from "./issueVisibility.ts";
+import { IssueVisibility, placeKey } from "./issueVisibility.ts";
 import { newDraft } from "./kinds.ts";
 import { openPackAsDraft } from "./opening.ts";
 import { checkedPackSummary } from "./packSummary.ts";
@@ -40,17 +40,6 @@ test("cases run before all texts are written", () => {
     registry,
   );
   expect(cases[0]?.rows.map(({ ok }) => ok)).toEqual([true, true]);
-});
-
-test("a place is found by its name", () => {
-  for (const place of [
-    { section: "info" },
-    { section: "goals", index: 0 },
-    { section: "design", field: "name_sig.lamp" },
-    { section: "tasks", index: 2, field: "title" },
-  ] as const) {
-    expect(placeOfKey(placeKey(place))).toEqual(place);
-  }
 });
 
 const task = (id: string): StudioDraft["tasks"][0] => ({

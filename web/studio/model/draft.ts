@@ -38,7 +38,7 @@ export interface StudioDraft {
   /** The engine's id, which also decides the kind of lesson. */
   engine: string;
   board: DraftBoard;
-  /** An entry for each type of circuit part, in the order of `circuitPartTypes`. */
+  /** An entry for each type of circuit part, in the order of `circuitPartSpecs`. */
   palette: DraftPaletteEntry[];
   initial: CircuitDesign;
   examples: DraftExample[];

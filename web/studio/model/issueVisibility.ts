@@ -5,16 +5,6 @@ export function placeKey({ section, index, field }: IssuePlace): string {
   return [section, index ?? "", field ?? ""].join(":");
 }
 
-/** The place that goes by that name. */
-export function placeOfKey(key: string): IssuePlace {
-  const [section = "", index = "", ...field] = key.split(":");
-  return {
-    section: section as StudioSection,
-    ...(index === "" ? {} : { index: Number(index) }),
-    ...(field.join(":") === "" ? {} : { field: field.join(":") }),
-  };
-}
-
 /**
  * Decides which issues an author sees: those of fields that were worked on, and of sections that
  * were meant to be finished. A new lesson would otherwise open full of complaints.

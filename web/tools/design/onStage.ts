@@ -5,6 +5,7 @@ import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { RunChart } from "../charts/runChart.ts";
 import type { Rgb } from "../stage/materials.ts";
 import type { StageScene } from "../stage/stageScene.ts";
+import type { View3D } from "../stage/view3d.ts";
 import type { DesignKindPanel, DesignPanelHost } from "./panel.ts";
 import type { ProgramRun } from "./program/run.ts";
 import type { ScaleFormat } from "./scaleLegend.ts";
@@ -34,6 +35,13 @@ export interface DesignKindOnStage {
   chart?(): RunChart;
   /** The kind's editor fills the chart card and the scale itself. */
   editorCharts?: true;
+  /** The state of a run as it is reported and as the page draws it, for automation. */
+  snapshot?(
+    design: DesignDocument,
+    state: DesignReport | null,
+    view: View3D | undefined,
+    chart: RunChart | undefined,
+  ): object;
   /** The program that the design runs. */
   program?(design: DesignDocument, state: DesignReport | null): ProgramRun;
 }

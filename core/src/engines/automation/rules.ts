@@ -39,7 +39,12 @@ export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> 
   validate: validateProgramDesign,
   solvable: validateProgramDesign,
   fieldUnit: key => fieldUnits.get(key) ?? null,
+  liveInputs: programLiveInputs,
 };
+
+export function programLiveInputs({ inputs = [] }: ProgramDesign): string[] {
+  return inputs.filter(({ type }) => type !== "number").map(({ id }) => id);
+}
 
 /** The unit of a value that a running program reports. Robots report their program's values too. */
 export function programValueUnit(design: ProgramDesign, key: string): DesignValueInfo | null {
@@ -66,9 +71,7 @@ export function conditionBlocks(condition: ProgramCondition): Set<ConditionBlock
   return kinds;
 }
 
-/**
- * Returns one sentence for each difference between two valid programs that the task doesn't allow.
- */
+/** Refuses each difference between two valid programs that the task doesn't allow. */
 export function programEditProblems(
   lesson: ProgramDesign,
   edited: ProgramDesign,

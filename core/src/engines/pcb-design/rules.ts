@@ -48,9 +48,7 @@ function pcbValueUnit(design: PcbDesign, key: string): DesignValueInfo | null {
   return { ...info, target: key.startsWith("issues:") ? "code" : "net" };
 }
 
-/**
- * Returns one sentence for each difference between two valid boards that the task doesn't allow.
- */
+/** Refuses each difference between two valid boards that the task doesn't allow. */
 function pcbEditProblems(
   lesson: PcbDesign,
   edited: PcbDesign,

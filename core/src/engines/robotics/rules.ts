@@ -1,5 +1,5 @@
 import { notOffered } from "../../protocol/refusal.ts";
-import { programEditProblems, programValueUnit } from "../automation/rules.ts";
+import { programEditProblems, programLiveInputs, programValueUnit } from "../automation/rules.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
@@ -68,6 +68,10 @@ export const robotRules: DesignKindRules<RobotDesign, RobotEditorOptions> = {
   validate: validateRobotDesign,
   solvable: validateRobotDesign,
   fieldUnit: key => fieldUnits.get(key) ?? null,
+  liveInputs({ program, links }) {
+    const sensed = new Set(links.sensors?.map(({ input }) => input));
+    return programLiveInputs(program).filter(id => !sensed.has(id));
+  },
 };
 
 function robotValueUnit(design: RobotDesign, key: string): DesignValueInfo | null {
@@ -83,9 +87,7 @@ function robotValueUnit(design: RobotDesign, key: string): DesignValueInfo | nul
   return own ?? (program ? programValueUnit(program, key) : null);
 }
 
-/**
- * Returns one sentence for each difference between two valid robots that the task doesn't allow.
- */
+/** Refuses each difference between two valid robots that the task doesn't allow. */
 function robotEditProblems(
   lesson: RobotDesign,
   edited: RobotDesign,

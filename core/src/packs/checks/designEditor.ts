@@ -166,8 +166,8 @@ function* checkChallenge(
     const missed = failed.map(goal => describeMiss(goal, values ?? {}));
     refuse(`the solution does not meet: ${missed.join("; ")}`);
   } else {
-    for (const finding of rules.regime?.(values ?? {}) ?? []) {
-      refuse(`the solution leaves the engine's model: ${finding}`);
+    for (const { message } of rules.regime?.(values ?? {}) ?? []) {
+      refuse(`the solution leaves the engine's model: ${message}`);
     }
   }
 

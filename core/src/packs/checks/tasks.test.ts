@@ -466,6 +466,48 @@ describe("design editor", () => {
     ],
   ]);
 
+  const pipe = { id: "p", a: "top", b: "end", length: 10, diameter: 10 };
+  const network = {
+    schemaVersion: "0.1",
+    kind: "fluid",
+    fluid: { density: 1000, viscosity: 100 },
+    nodes: [
+      { id: "top", x: 0, y: 0, z: 0 },
+      { id: "end", x: 10, y: 0, z: 0 },
+    ],
+    pipes: [pipe],
+    tanks: [{ id: "tank", node: "top", level: 10 }],
+    outlets: [{ id: "tap", node: "end" }],
+  };
+  cases(
+    p => {
+      lessonOn("design", network, { id: "vornalis.fluid-networks" }, "static")(p);
+      p.documents.lesson.designEditor = {
+        kind: "fluid",
+        fluid: { operations: ["diameter"], diameters: [10, 20, 100] },
+        challenges: [
+          {
+            id: "c",
+            ...texts,
+            goals: [{ key: "flow:p", op: "gt", value: 100 }],
+            solution: { pipes: [{ ...pipe, diameter: 20 }] },
+          },
+        ],
+      };
+    },
+    [
+      [
+        "a solution for which the engine's model doesn't hold",
+        p => {
+          p.documents.lesson.designEditor.challenges[0].solution.pipes[0].diameter = 100;
+        },
+        expect.stringMatching(
+          `^EDITOR_SOLUTION ${solution}: the solution leaves the engine's model: pipe 'p' has the Reynolds number`,
+        ),
+      ],
+    ],
+  );
+
   test.each<[DesignKind, start: object, options: object, ...problems: string[]]>([
     [
       "pcb",

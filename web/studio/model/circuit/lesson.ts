@@ -57,7 +57,6 @@ export const circuitPartSpecs: Readonly<Record<CircuitPartType, PartSpec>> = {
     valueOf: bilingual("Switch", "Выключатель"),
   },
 };
-export const circuitPartTypes = Object.keys(circuitPartSpecs) as readonly CircuitPartType[];
 
 export const circuitQuantityUnits = { current: "A", voltage: "V", power: "W" } as const;
 

@@ -88,7 +88,9 @@ describe("the edit model", () => {
     expect(wiresOf(edited)).toHaveLength(1);
     expect(edited.part("r3")).toMatchObject({ x: 8, y: 5 });
     // a part that only covers another is joined by neither end
-    edited.movePart("r2", 3, 2);
+    edited.beginDrag();
+    edited.dragTo("r2", 3, 2);
+    edited.endDrag();
     expect(edited.touching("r2")).toEqual([]);
   });
 
@@ -221,7 +223,9 @@ test("a challenge met with an example counts in full once it is met without", ()
   run();
   expect(challenges).toEqual({ series: { assisted: true } });
   drops.length = 0;
-  model.movePart("r1", 3, 3);
+  model.beginDrag();
+  model.dragTo("r1", 3, 3);
+  model.endDrag();
   expect([host.hasResults, drops]).toEqual([true, []]);
   model.setValue("r1", 30);
   expect([host.hasResults, drops]).toEqual([false, ["run"]]);

@@ -177,11 +177,6 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     this.dragStep(({ parts }) => Object.assign(parts.find(moved => moved.id === id)!, place));
   }
 
-  movePart(id: string, x: number, y: number): boolean {
-    const move = (part: CircuitPart) => Object.assign(part, this.snap(x, y, part.rot));
-    return this.change(id, move, { keepExample: true });
-  }
-
   /** Turns a part by a quarter; wires to terminals that it then touches belong to the same step. */
   rotate(id: string): boolean {
     const turn = (part: CircuitPart) => {

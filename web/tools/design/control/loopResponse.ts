@@ -8,6 +8,8 @@ import {
 } from "../../../../core/src/engines/control-systems/loop.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { EngineError } from "../../../../core/src/protocol/engine.ts";
+import type { Steps } from "../../../../core/src/protocol/steps.ts";
+import { workFor } from "../../../page/slices.ts";
 import type { ChartPoint } from "../../charts/axes.ts";
 
 /** The signals of a loop over the whole time of its experiment. */
@@ -22,7 +24,7 @@ export interface LoopResponse {
 const stretches = 250;
 const firstSlice = 5; // ms, short enough not to delay the next picture
 const slice = 6; // ms of each frame
-const ticksPerLook = 200; // ticks between two readings of the clock
+const ticksWithoutPause = 200;
 
 /** Keeps the lowest and the highest value of each stretch of time, so that no swing is lost. */
 class Outline {
@@ -46,68 +48,45 @@ class Outline {
 }
 
 /** Runs the loop directly, without engine messages, which takes only milliseconds. */
-class ResponseRun {
-  readonly design: ControlDesign;
-  response: LoopResponse | undefined;
-  private readonly loop: ControlLoop;
-  private readonly ticks: number;
-  private tick = 0;
-  private readonly output = new Outline();
-  private readonly signal = new Outline();
-
-  constructor(design: ControlDesign, dt: number, seconds: number) {
-    this.design = design;
-    this.loop = new ControlLoop(design, dt);
-    this.ticks = Math.max(1, Math.round(seconds / dt));
-    this.note();
-  }
-
-  private note(): void {
-    const { time, y, u } = this.loop.report();
-    this.output.add(time, y);
-    this.signal.add(time, u);
-  }
-
-  /** Computes for some milliseconds. Returns whether the response is complete. */
-  work(ms: number): boolean {
-    const end = performance.now() + ms;
-    const perStretch = Math.ceil(this.ticks / stretches);
-    while (!this.response) {
-      const runsOn = this.tick < this.ticks && this.advance();
-      this.note();
-      if (!runsOn || this.tick % perStretch === 0) {
-        this.output.endStretch();
-        this.signal.endStretch();
-      }
-      if (!runsOn) this.finish();
-      else if (this.tick % ticksPerLook === 0 && performance.now() >= end) return false;
+function* responseSteps(design: ControlDesign, dt: number, seconds: number): Steps<LoopResponse> {
+  const loop = new ControlLoop(design, dt);
+  const ticks = Math.max(1, Math.round(seconds / dt));
+  const perStretch = Math.ceil(ticks / stretches);
+  const output = new Outline();
+  const signal = new Outline();
+  const note = () => {
+    const { time, y, u } = loop.report();
+    output.add(time, y);
+    signal.add(time, u);
+  };
+  note();
+  for (let tick = 0, runsOn = true; runsOn; ) {
+    runsOn = tick < ticks && advance(loop);
+    if (runsOn) tick++;
+    note();
+    if (!runsOn || tick % perStretch === 0) {
+      output.endStretch();
+      signal.endStretch();
     }
+    if (tick % ticksWithoutPause === 0) yield;
+  }
+  const end = loop.report();
+  const steps = design.setpoint.filter(({ t }) => t <= end.time);
+  const setValue = steps.flatMap(({ t, value }, i): ChartPoint[] => [
+    [t, value],
+    [steps[i + 1]?.t ?? end.time, value],
+  ]);
+  return { output: output.points, setValue, signal: signal.points, end };
+}
+
+/** Computes one tick. Returns false if the output has left the engine's range; its line ends there. */
+function advance(loop: ControlLoop): boolean {
+  try {
+    loop.step();
     return true;
-  }
-
-  /**
-   * Computes one step. Returns false if the output has left the engine's range; its line ends
-   * there.
-   */
-  private advance(): boolean {
-    try {
-      this.loop.step();
-      this.tick++;
-      return true;
-    } catch (refusal) {
-      if (!(refusal instanceof EngineError)) throw refusal;
-      return false;
-    }
-  }
-
-  private finish(): void {
-    const end = this.loop.report();
-    const steps = this.design.setpoint.filter(({ t }) => t <= end.time);
-    const setValue = steps.flatMap(({ t, value }, i): ChartPoint[] => [
-      [t, value],
-      [steps[i + 1]?.t ?? end.time, value],
-    ]);
-    this.response = { output: this.output.points, setValue, signal: this.signal.points, end };
+  } catch (refusal) {
+    if (!(refusal instanceof EngineError)) throw refusal;
+    return false;
   }
 }
 
@@ -120,7 +99,7 @@ export class LoopResponses {
   /** The length of the runs whose responses are known. */
   private seconds = 0;
   private latest: LoopResponse | undefined;
-  private run: ResponseRun | undefined;
+  private run: { design: ControlDesign; steps: Steps<LoopResponse> } | undefined;
 
   /** `ready` is called when a response that took longer is complete. */
   constructor(
@@ -155,15 +134,16 @@ export class LoopResponses {
 
   private begin(design: ControlDesign): void {
     const { fixedTimestep } = this.pack.experiment.determinism;
-    this.run = new ResponseRun(design, fixedTimestep, this.seconds);
+    this.run = { design, steps: responseSteps(design, fixedTimestep, this.seconds) };
     if (!this.goOn(firstSlice)) this.goOnLater();
   }
 
   private goOn(ms: number): boolean {
     const { run } = this;
-    if (!run?.work(ms) || !run.response) return false;
-    this.known.set(run.design, run.response);
-    this.latest = run.response;
+    const end = run && workFor(run.steps, ms);
+    if (!end) return false;
+    this.known.set(run.design, end.value);
+    this.latest = end.value;
     this.run = undefined;
     return true;
   }

@@ -13,6 +13,7 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
+import { nearestOf } from "../../boards/nearest.ts";
 import type { Box } from "../../texts/svg.ts";
 import { cssColour, rampColour, rampStops } from "../colourRamp.ts";
 import type { BoardVoice } from "../kindBoard.ts";
@@ -215,16 +216,11 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
   // Pointing
 
   private nodeNear({ clientX, clientY, pointerType }: BoardEvent): FluidNode | undefined {
-    let nearest: FluidNode | undefined;
-    let least = pointerType === "touch" ? reach.touch : reach.other;
-    for (const node of this.ed.design.nodes) {
+    const within = pointerType === "touch" ? reach.touch : reach.other;
+    return nearestOf(this.ed.design.nodes, within, node => {
       const { x, y } = this.toClient(...this.placeOf(node));
-      const distance = Math.hypot(x - clientX, y - clientY);
-      if (distance > least) continue;
-      nearest = node;
-      least = distance;
-    }
-    return nearest;
+      return Math.hypot(x - clientX, y - clientY);
+    });
   }
 
   override pick(event: BoardEvent): BoardTarget {

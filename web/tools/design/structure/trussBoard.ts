@@ -10,6 +10,7 @@ import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
+import { nearestOf } from "../../boards/nearest.ts";
 import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LabelRoom } from "../labelRoom.ts";
@@ -139,16 +140,11 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
   // Pointing
 
   private nodeNear({ clientX, clientY, pointerType }: BoardEvent): StructureNode | undefined {
-    let nearest: StructureNode | undefined;
-    let least = pointerType === "touch" ? reach.touch : reach.other;
-    for (const node of this.ed.design.nodes) {
+    const within = pointerType === "touch" ? reach.touch : reach.other;
+    return nearestOf(this.ed.design.nodes, within, node => {
       const { x, y } = this.toClient(node.x, -node.y);
-      const distance = Math.hypot(x - clientX, y - clientY);
-      if (distance > least) continue;
-      nearest = node;
-      least = distance;
-    }
-    return nearest;
+      return Math.hypot(x - clientX, y - clientY);
+    });
   }
 
   override pick(event: BoardEvent): BoardTarget {

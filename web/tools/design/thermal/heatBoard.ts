@@ -13,6 +13,7 @@ import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { drawEach } from "../../boards/drawEach.ts";
+import { nearestOf } from "../../boards/nearest.ts";
 import type { Rgb } from "../../stage/materials.ts";
 import {
   type Box,
@@ -123,15 +124,11 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
 
   private bodyNear({ clientX, clientY, pointerType }: BoardEvent): string | undefined {
     const [x, y] = this.toBoard(clientX, clientY);
-    let nearest: string | undefined;
-    let least = this.px(pointerType === "touch" ? reach.touch : reach.other);
-    for (const [id, { x0, y0, x1, y1 }] of this.layout.bodies) {
-      const distance = Math.hypot(Math.max(x0 - x, 0, x - x1), Math.max(y0 - y, 0, y - y1));
-      if (distance > least) continue;
-      nearest = id;
-      least = distance;
-    }
-    return nearest;
+    const within = this.px(pointerType === "touch" ? reach.touch : reach.other);
+    const nearest = nearestOf(this.layout.bodies, within, ([, { x0, y0, x1, y1 }]) =>
+      Math.hypot(Math.max(x0 - x, 0, x - x1), Math.max(y0 - y, 0, y - y1)),
+    );
+    return nearest?.[0];
   }
 
   private isOutside({ clientX, clientY }: BoardEvent): boolean {

@@ -3,6 +3,7 @@ import type { ThermalReport } from "../../../../core/src/engines/thermal/reading
 import type { DesignKindOnStage } from "../onStage.ts";
 import { TemperatureChart } from "./chart.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
+import { thermalSnapshot } from "./snapshot.ts";
 import { temperatureScaleFormat, thermalRefusal } from "./texts.ts";
 
 export const thermalOnStage: DesignKindOnStage = {
@@ -12,6 +13,7 @@ export const thermalOnStage: DesignKindOnStage = {
   colours: (design: ThermalDesign, { temperatures, scale }: ThermalReport) =>
     thermalBodyColours(design, temperatures, scale),
   scale: temperatureScaleFormat,
+  snapshot: thermalSnapshot,
   chart: () => new TemperatureChart(),
   editorCharts: true,
   panel: () => import("./panel.ts"),

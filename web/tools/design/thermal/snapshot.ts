@@ -1,4 +1,3 @@
-import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
 import type { DesignReport } from "../../../../core/src/protocol/messages.ts";
 import { byId } from "../../../page/dom.ts";
@@ -9,22 +8,18 @@ import type { View3D } from "../../stage/view3d.ts";
  * The temperatures of a design as the run reports them and as the page draws them, for automation.
  */
 export function thermalSnapshot(
-  design: DesignDocument | undefined,
-  report: DesignReport | null | undefined,
+  design: ThermalDesign,
+  state: DesignReport | null,
   view: View3D | undefined,
   chart: RunChart | undefined,
-): object | null {
-  if (design?.kind !== "thermal") return null;
+): object {
   const texts = (selector: string) =>
     [...document.querySelectorAll(selector)].map(element => element.textContent);
   const legend = byId("scaleLegend");
   return {
-    state: report ?? null,
+    state,
     colours3d: Object.fromEntries(
-      (design as ThermalDesign).bodies.map(({ id }) => [
-        id,
-        view?.visualColor(`v_body_${id}`) ?? null,
-      ]),
+      design.bodies.map(({ id }) => [id, view?.visualColor(`v_body_${id}`) ?? null]),
     ),
     legend: legend.hidden
       ? null
