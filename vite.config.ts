@@ -1,20 +1,43 @@
 import { defineConfig, type Rolldown } from "vite";
+import { linkedLessons } from "./build/linkedLessons.ts";
+import { withoutStubs } from "./build/withoutStubs.ts";
+
+type Bundles = readonly (readonly [name: string, root: string])[];
 
 /**
- * What a visit to the Lab always needs together, by the module that brings it in. Each is one file
- * with everything that the ones before it don't have: a phone spends longer on thirty small files
- * than on one large one.
+ * What every lesson needs together, by the modules that bring it in. Each is one file with everything
+ * that the ones before it don't have: a phone spends longer on thirty small files than on one large
+ * one.
  */
-const bundles = [
+const common: Bundles = [
   ["lab", "/web/lab/main.ts"],
+  // a diagram asks for it too, and mustn't wait for the 3D view
+  ["lab", "/web/tools/stage/stillFlows.ts"],
   ["lesson", "/web/tools/lessonCode.ts"],
   ["view", "/web/tools/stage/view3d.ts"],
+];
+/** What editors and diagrams of several kinds share. */
+const shared = [
+  ["building", /\/web\/tools\/(boards|editing|widgets)\/|\/web\/tools\/builders\/[^/]+$/],
+  ["building", /\/web\/tools\/stage\/scenes\.ts$|\/reference\/(diagramFrame|planSegment)\.ts$/],
+  ["design", /\/web\/tools\/(design\/[^/]+|charts\/.+)$|\/core\/src\/engines\/[^/]+$/],
 ] as const;
-/** What the editors share. */
-const building = /\/web\/tools\/(boards|editing|widgets)\/|\/web\/tools\/builders\/[^/]+$/;
+/** What only some lessons need. */
+const kinds: Bundles = [
+  // a robot has a program
+  ...["program", "robot", "pcb", "structure", "thermal", "optics", "fluid", "control"].flatMap(
+    kind =>
+      ["onStage", "panel"].map(part => [kind, `/web/tools/design/${kind}/${part}.ts`] as const),
+  ),
+  ["circuit", "/web/lab/reference/circuitReference.ts"],
+  ["circuitBuilder", "/web/tools/builders/circuit/circuitBuilderHost.ts"],
+  ["logic", "/web/lab/reference/logicReference.ts"],
+  ["logicBuilder", "/web/tools/builders/logic/logicEditor.ts"],
+];
 
 export default defineConfig({
   base: "./",
+  plugins: [withoutStubs(), linkedLessons()],
   build: {
     outDir: "dist",
     sourcemap: true,
@@ -30,6 +53,8 @@ export default defineConfig({
         rollupOptions: {
           input: ["index.html"],
           output: {
+            // a bundle exports each module's names as they are, so it can be imported in the module's place
+            minifyInternalExports: false,
             codeSplitting: {
               groups: [{ name: labBundle(), debugName: "lab" }],
               // `labBundle` knows where each module belongs
@@ -53,19 +78,24 @@ export default defineConfig({
 });
 
 function labBundle(): (id: string, context: Rolldown.ChunkingContext) => string | null {
-  let found: Map<string, string> | undefined;
+  let found: [common: Map<string, string>, kinds: Map<string, string>] | undefined;
   return (id, context) => {
-    if (!found) {
-      found = new Map();
-      for (const [name, root] of bundles) {
-        const open = [`${import.meta.dirname}${root}`];
-        for (let next = open.pop(); next; next = open.pop()) {
-          if (found.has(next)) continue;
-          found.set(next, name);
-          open.push(...(context.getModuleInfo(next)?.importedIds ?? []));
-        }
-      }
-    }
-    return found.get(id) ?? (building.test(id) ? "building" : null);
+    found ??= [broughtBy(common, context), broughtBy(kinds, context)];
+    const sharing = shared.find(([, modules]) => modules.test(id));
+    return found[0].get(id) ?? sharing?.[0] ?? found[1].get(id) ?? null;
   };
+}
+
+/** The bundle of each module, the first of those that need it. */
+function broughtBy(bundles: Bundles, context: Rolldown.ChunkingContext): Map<string, string> {
+  const found = new Map<string, string>();
+  for (const [name, root] of bundles) {
+    const open = [`${import.meta.dirname}${root}`];
+    for (let next = open.pop(); next; next = open.pop()) {
+      if (found.has(next)) continue;
+      found.set(next, name);
+      open.push(...(context.getModuleInfo(next)?.importedIds ?? []));
+    }
+  }
+  return found;
 }

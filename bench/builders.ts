@@ -4,13 +4,13 @@ import { circuitBuilderMetrics } from "../core/src/builders/circuit/readings.ts"
 import { logicOffer } from "../core/src/builders/logic/offer.ts";
 import { previewLogicDesign } from "../core/src/builders/logic/preview.ts";
 import { analyseMechanism } from "../core/src/builders/mechanism/analysis.ts";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
   LogicBuilderTask,
   LogicDesign,
 } from "../core/src/lesson/builderTasks.ts";
+import { createEngineRegistry } from "../core/src/run/engines.ts";
 import { RunSession } from "../core/src/run/session.ts";
 import { samplePack } from "../core/src/testing/loadedPack.ts";
 import * as mechanism from "../core/src/testing/sampleMechanism.ts";

@@ -10,7 +10,6 @@ import {
 } from "../core/src/engines/automation/document.ts";
 import { controlLimits } from "../core/src/engines/control-systems/document.ts";
 import { fluidLimits } from "../core/src/engines/fluid-networks/document.ts";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
 import { opticsLimits } from "../core/src/engines/optics/document.ts";
 import { type PcbPad, pcbLimits } from "../core/src/engines/pcb-design/document.ts";
 import { robotLimits } from "../core/src/engines/robotics/document.ts";
@@ -31,6 +30,7 @@ import { buildLesson } from "../core/src/node/library.ts";
 import { jsonFileBytes, writePack } from "../core/src/packs/archiveWriter.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
 import { designWithDefaults, mergeDesign, runDesign } from "../core/src/run/designRuns.ts";
+import { createEngineRegistry } from "../core/src/run/engines.ts";
 import { fourBar, joint, link, slider, support } from "../core/src/testing/sampleMechanism.ts";
 import { type DesignTask, designLesson } from "../tests/designLesson.ts";
 

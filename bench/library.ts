@@ -1,7 +1,7 @@
 import { fileURLToPath } from "node:url";
 import "../core/src/node/index.ts";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "../core/src/node/library.ts";
+import { createEngineRegistry } from "../core/src/run/engines.ts";
 
 const library = fileURLToPath(new URL("../lessons", import.meta.url));
 

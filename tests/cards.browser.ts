@@ -2,8 +2,8 @@ import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import "../core/src/node/index.ts";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
 import { buildLesson } from "../core/src/node/library.ts";
+import { createEngineRegistry } from "../core/src/run/engines.ts";
 import { expect, hook, type LabHook, openLesson, runState, test } from "./page.ts";
 
 // The cards of the results tab that show a model at work, and what they tell the 3D view.

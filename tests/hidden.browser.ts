@@ -2,8 +2,8 @@ import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page, TestInfo } from "@playwright/test";
 import "../core/src/node/index.ts";
-import { createEngineRegistry } from "../core/src/engines/index.ts";
 import { buildLesson } from "../core/src/node/library.ts";
+import { createEngineRegistry } from "../core/src/run/engines.ts";
 import { expect, hook, type LabHook, openLesson, runState, test } from "./page.ts";
 
 // While a class guesses, no editor may give away what a run has found.

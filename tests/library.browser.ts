@@ -51,7 +51,7 @@ test.describe("without a connection", () => {
   test("a lesson whose editor can't be fetched stays closed, and opens once it can", async ({
     page,
   }) => {
-    await page.route(/circuitBuilderHost.*js$/, route => route.abort(), { times: 1 });
+    await page.route(/circuitBuilder-.*js$/, route => route.abort(), { times: 1 });
     await page.goto("/?lang=en&direction=circuits");
     await lessons(page).first().click();
     await expect(page.locator(".toast")).toContainText("connect to the internet once");

@@ -9,11 +9,18 @@ import type { DesignPanelHost } from "../web/tools/design/panel.ts";
 import type { EditorContext } from "../web/tools/editing/lessonEditor.ts";
 import { EditorPlaces } from "../web/tools/editing/places.ts";
 import { editTools, toolChoice, viewTools } from "../web/tools/editing/toolbar.ts";
-import { createEngineRegistry, designKindScenes, loadPack } from "../web/tools/lessonCode.ts";
+import {
+  createEngineRegistry,
+  designKindNames,
+  designKindScenes,
+  fetchDesignKind,
+  loadPack,
+} from "../web/tools/lessonCode.ts";
 
 // The page of the test that has two editors of every kind: `window.idsOf` mounts two for a lesson and
 // returns the ids that the page then has, once with nothing selected and once for each thing.
 
+await Promise.all(designKindNames.map(fetchDesignKind));
 const registry = createEngineRegistry();
 const host = {
   lang: () => "en",

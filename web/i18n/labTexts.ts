@@ -1,13 +1,11 @@
 import type { DesignKind } from "../../core/src/designs/kinds.ts";
 import english from "../locales/en/lab.json";
-import russian from "../locales/ru/lab.json";
 import { isRightToLeft, languageFallbacks, scriptAwareParents } from "./languageTags.ts";
 import type { InterfaceLocale } from "./localeTables.ts";
 import { formatPlainNumber } from "./numbers.ts";
 import { TextCatalog, type TextParameters } from "./textCatalog.ts";
 
 export const labEnglishTexts = english as InterfaceLocale;
-export const labRussianTexts = russian as InterfaceLocale;
 
 /** The Lab's texts. The other pages show some of them too: board names, builder messages, languages. */
 export const labTexts = new TextCatalog("lab", labEnglishTexts, languageFallbacks, {
@@ -15,7 +13,6 @@ export const labTexts = new TextCatalog("lab", labEnglishTexts, languageFallback
   isolate: isRightToLeft,
   num: formatPlainNumber,
 });
-labTexts.register(labRussianTexts);
 
 export function labText(tag: string, key: string, parameters?: TextParameters): string {
   return labTexts.t(tag, key, parameters);

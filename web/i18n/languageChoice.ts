@@ -54,12 +54,15 @@ export function startLanguage(addressLanguage: string | null | undefined): strin
     : resolveLanguage(readLanguageChoice());
 }
 
-// The English and the Russian tables come with the pages.
+// The English tables come with the pages, and the Russian one with the authors' pages.
 const localeChunks = new Map(
   Object.entries(
-    import.meta.glob<InterfaceLocale>(["../locales/*/*.json", "!../locales/{en,ru}/*.json"], {
-      import: "default",
-    }),
+    import.meta.glob<InterfaceLocale>(
+      ["../locales/*/*.json", "!../locales/en/*.json", "!../locales/ru/studio.json"],
+      {
+        import: "default",
+      },
+    ),
   ),
 );
 

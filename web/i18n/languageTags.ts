@@ -151,12 +151,15 @@ const directions = new Map<string, Direction>();
 export function textDirection(text: string): Direction {
   const known = directions.get(text);
   if (known) return known;
-  const tag = parseLanguageTag(text);
-  const script = tag && (tag.script ?? usualScript(text.trim().replaceAll("_", "-")));
-  const byScript = script && rightToLeftScripts.has(script) ? "rtl" : "ltr";
-  const direction = languageInfo(text)?.dir ?? byScript;
+  const direction = languageInfo(text)?.dir ?? directionByScript(text);
   directions.set(text, direction);
   return direction;
+}
+
+function directionByScript(text: string): Direction {
+  const tag = parseLanguageTag(text);
+  const script = tag && (tag.script ?? usualScript(text.trim().replaceAll("_", "-")));
+  return script && rightToLeftScripts.has(script) ? "rtl" : "ltr";
 }
 
 /** The script in which most of a language's readers read it, such as Arab for Persian. */

@@ -181,7 +181,7 @@ export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackChe
   app.registry ??= code.createEngineRegistry();
   app.designKinds = code.designKindScenes;
   app.newRun = code.newRun;
-  return inSlices(code.checkPackSteps(bytes, app.registry));
+  return inSlices(code.checkPackSteps(bytes, app.registry), reach);
 }
 
 async function importPack(

@@ -1,8 +1,9 @@
 import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
-import { createEngineRegistry } from "../../core/src/engines/index.ts";
 import { buildLesson, listLessons } from "../../core/src/node/library.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { createEngineRegistry } from "../../core/src/run/engines.ts";
+import { labText, labTexts } from "../i18n/labTexts.ts";
+import { loadLocales } from "../i18n/languageChoice.ts";
 import { groupOf } from "../page/catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
 
@@ -34,7 +35,8 @@ it.each([
   expect(find(query, lang)).toEqual(names);
 });
 
-it("finds lessons by the name of their direction, and stays inside a chosen one", () => {
+it("finds lessons by the name of their direction, and stays inside a chosen one", async () => {
+  await loadLocales("ru", [labTexts]);
   const mechanics = expect.arrayContaining(inDirection("mechanics"));
   expect(find("forces and motion")).toEqual(mechanics);
   expect(find("силы и движение", "ru")).toEqual(mechanics);

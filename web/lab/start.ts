@@ -30,7 +30,8 @@ export async function start(app: LabApp): Promise<void> {
   installWebPlatform();
   app.lang = startLanguage(query.get("lang"));
   app.arriving = lessonNamed();
-  if (app.arriving) fetchAhead();
+  // the lesson's code runs while the page is made; whoever needs it tells of a failure
+  if (app.arriving) import("../tools/lessonCode.ts").catch(() => {});
   // the library's list and the texts travel together
   const catalogued = loadCatalog(app);
   await app.ensureLanguage(app.lang);
@@ -78,11 +79,6 @@ export async function start(app: LabApp): Promise<void> {
 function lessonNamed(): boolean {
   const { lesson, pack } = parseAddress(location.pathname, location.search, labBasePath);
   return (lesson ?? pack ?? history.state?.lesson) !== undefined;
-}
-
-/** Has the code of a lesson travel while the page is made; whoever needs it tells of a failure. */
-function fetchAhead(): void {
-  import("../tools/lessonCode.ts").then(() => import("../tools/stage/view3d.ts")).catch(() => {});
 }
 
 /** Elements that are hidden in a page framed by an author's or a translator's page. */

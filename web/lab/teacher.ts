@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
-import type { EngineId } from "../../core/src/engines/index.ts";
 import { type LessonPack, packText, pickPackLocale } from "../../core/src/lesson/pack.ts";
 import { roundTo } from "../../core/src/protocol/math.ts";
+import type { EngineId } from "../../core/src/run/engines.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { autonymOf, nameWithValue } from "../i18n/languageTags.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";

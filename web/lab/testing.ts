@@ -1,11 +1,14 @@
 import { vi } from "vitest";
-import { createEngineRegistry } from "../../core/src/engines/index.ts";
+import { designKindNames } from "../../core/src/designs/installed.ts";
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
+import { createEngineRegistry } from "../../core/src/run/engines.ts";
 import type { Telling } from "../page/pageStatus.ts";
 import type { ProjectRecord, ProjectStore } from "../platform/index.ts";
-import { designKindScenes } from "../tools/design/kinds.ts";
+import { designKindScenes, fetchDesignKind } from "../tools/design/kinds.ts";
 import { newRun } from "../tools/lessonCode.ts";
 import { LabApp } from "./app.ts";
+
+await Promise.all(designKindNames.map(fetchDesignKind));
 
 /** Stands for whatever the page has under an id. */
 function element() {

@@ -12,7 +12,9 @@ import { makeLessonRun } from "./running.ts";
 export async function warmUp(app: LabApp): Promise<void> {
   const [sample] = app.catalog;
   if (app.pack || !sample) return;
-  const { readZipArchive, loadPack } = await import("../tools/lessonCode.ts");
+  const { readZipArchive, loadPack, designKindNames, fetchDesignKind } = await import(
+    "../tools/lessonCode.ts"
+  );
   const bytes = await fetchPack(sample.file);
 
   let pack: LessonPack | null = null;
@@ -32,6 +34,7 @@ export async function warmUp(app: LabApp): Promise<void> {
       // it stays there, unseen, until a lesson takes its place
       await app.view?.load({ scene, files: pack.files }, session.bodies());
     },
+    ...designKindNames.map(kind => () => fetchDesignKind(kind)),
   ];
   for (const step of steps) {
     await idle();

@@ -1,5 +1,5 @@
-// The engines, the check of lesson packs and the pictures of designs: the largest part of the page's
-// code. The library needs none of it, so the page fetches this module by itself.
+// The check of lesson packs and the engines that lessons of many kinds need: a large part of the
+// page's code. The library needs none of it, so the page fetches this module by itself.
 
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { readZipArchive } from "../../core/src/packs/archive.ts";
@@ -21,9 +21,10 @@ export function newRun(
   return { session, driver: new RunDriver(session) };
 }
 
-export { createEngineRegistry } from "../../core/src/engines/index.ts";
+export { designKindNames } from "../../core/src/designs/installed.ts";
 export { checkPackSteps } from "../../core/src/packs/check.ts";
 export { loadPack } from "../../core/src/packs/loadPack.ts";
 export { runExpectedCase } from "../../core/src/run/designRuns.ts";
-export { designKindScenes } from "./design/kinds.ts";
+export { createEngineRegistry } from "../../core/src/run/engines.ts";
+export { designKindScenes, fetchDesignKind } from "./design/kinds.ts";
 export { readZipArchive };

@@ -1,7 +1,8 @@
 import { refusalFrom } from "../protocol/engine.ts";
 import type { Refusal } from "../protocol/refusal.ts";
 import { validateAgainstSchema } from "../protocol/schema.ts";
-import { type DesignDocument, designKinds } from "./kinds.ts";
+import { designKinds } from "./installed.ts";
+import type { DesignDocument } from "./kinds.ts";
 
 /** Returns why a design is invalid, or null. `location` names the design in the message. */
 export function designFault(design: DesignDocument, location = "design"): Refusal | null {

@@ -1,15 +1,25 @@
+import { AutomationEngine } from "../engines/automation/engine.ts";
 import { programRules } from "../engines/automation/rules.ts";
+import { ControlSystemsEngine } from "../engines/control-systems/engine.ts";
 import { controlRules } from "../engines/control-systems/rules.ts";
 import type { DesignKindRules } from "../engines/designKind.ts";
+import { FluidNetworksEngine } from "../engines/fluid-networks/engine.ts";
 import { fluidRules } from "../engines/fluid-networks/rules.ts";
+import { OpticsEngine } from "../engines/optics/engine.ts";
 import { opticsRules } from "../engines/optics/rules.ts";
+import { PcbEngine } from "../engines/pcb-design/engine.ts";
 import { pcbRules } from "../engines/pcb-design/rules.ts";
+import { RoboticsEngine } from "../engines/robotics/engine.ts";
 import { robotRules } from "../engines/robotics/rules.ts";
+import { StructuresEngine } from "../engines/structures/engine.ts";
 import { structureRules } from "../engines/structures/rules.ts";
+import { ThermalEngine } from "../engines/thermal/engine.ts";
 import { thermalRules } from "../engines/thermal/rules.ts";
 import { VornError } from "../protocol/error.ts";
+import type { MessageEngine } from "../protocol/messages.ts";
+import { designKindNames, designKinds, installDesignKind } from "./installed.ts";
 
-/** The kinds of design, each read by an engine of its own. */
+/** All kinds of design, each read by an engine of its own. Importing this installs them. */
 const kinds = {
   pcb: pcbRules,
   structure: structureRules,
@@ -40,12 +50,21 @@ export type EditorOptionsOf = {
 /** An engineering design of any kind; `kind` tells them apart. */
 export type DesignDocument = DesignOf[DesignKind];
 
-export const designKindNames = Object.keys(kinds) as readonly DesignKind[];
+export { designKindNames, designKinds };
 
-/** The rules by kind. A kind that comes from a file may be unknown. */
-export const designKinds: ReadonlyMap<string, DesignKindRules<DesignDocument>> = new Map(
-  Object.entries(kinds) as [string, DesignKindRules<DesignDocument>][],
-);
+const engines: Readonly<Record<DesignKind, new () => MessageEngine>> = {
+  pcb: PcbEngine,
+  structure: StructuresEngine,
+  program: AutomationEngine,
+  robot: RoboticsEngine,
+  thermal: ThermalEngine,
+  optics: OpticsEngine,
+  fluid: FluidNetworksEngine,
+  control: ControlSystemsEngine,
+};
+for (const kind of designKindNames) {
+  installDesignKind(kind, { rules: kinds[kind], Engine: engines[kind] });
+}
 
 /** Returns a kind's rules. Throws when the kind is unknown. */
 export function designKindRules(kind: string): DesignKindRules<DesignDocument> {

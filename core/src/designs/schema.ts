@@ -1,5 +1,6 @@
 import { documentSchema, ref, shared } from "../documents/common.ts";
-import { designKindNames, designKinds } from "./kinds.ts";
+import { designForms } from "./forms.ts";
+import { designKindNames } from "./installed.ts";
 
 export const designSchema = documentSchema(
   "design",
@@ -10,6 +11,6 @@ export const designSchema = documentSchema(
     localeKey: shared.localeKey,
     paramRef: shared.paramRef,
     num: shared.num,
-    ...Object.assign({}, ...Array.from(designKinds.values(), ({ schema }) => schema)),
+    ...Object.assign({}, ...Object.values(designForms).map(({ schema }) => schema)),
   },
 );

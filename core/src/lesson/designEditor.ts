@@ -1,9 +1,6 @@
-import {
-  type DesignKind,
-  designKindNames,
-  designKinds,
-  type EditorOptionsOf,
-} from "../designs/kinds.ts";
+import { designForms } from "../designs/forms.ts";
+import { designKindNames } from "../designs/installed.ts";
+import type { DesignKind, EditorOptionsOf } from "../designs/kinds.ts";
 import {
   atLeast,
   choice,
@@ -84,7 +81,7 @@ export const designEditorDefinitions: Members = {
   ),
   // the patched design is validated as a whole, so the members are hardly checked here
   designPatch: { ...(closed({}, patchMembers()) as object), minProperties: 1 },
-  ...Object.assign({}, ...Array.from(designKinds.values(), ({ editing }) => editing.schema)),
+  ...Object.assign({}, ...Object.values(designForms).map(({ editing }) => editing.schema)),
 };
 
 /**
@@ -94,7 +91,7 @@ export const designEditorDefinitions: Members = {
 function patchMembers(): Members {
   // by their JSON text, since a refusal by two equal forms would only say that neither matches
   const forms = new Map<string, Map<string, JsonSchema>>();
-  for (const { editing } of designKinds.values()) {
+  for (const { editing } of Object.values(designForms)) {
     for (const [member, form] of Object.entries(editing.patch)) {
       forms.set(member, new Map(forms.get(member)).set(JSON.stringify(form), form));
     }

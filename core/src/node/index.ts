@@ -1,3 +1,4 @@
+import "../designs/kinds.ts";
 import { schemaByName } from "../packs/schemas.ts";
 import { installCoreServices } from "../packs/services.ts";
 

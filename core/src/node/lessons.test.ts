@@ -8,7 +8,6 @@ import { runLogicChallenge } from "../builders/logic/challenge.ts";
 import { compileLogicDesign } from "../builders/logic/compile.ts";
 import { logicOffer, logicPaletteTypes } from "../builders/logic/offer.ts";
 import type { ProgramDesign } from "../engines/automation/document.ts";
-import { createEngineRegistry } from "../engines/index.ts";
 import type { OpticsDesign } from "../engines/optics/document.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
 import type {
@@ -21,6 +20,7 @@ import type {
 import type { LessonPack } from "../lesson/pack.ts";
 import { loadPack } from "../packs/loadPack.ts";
 import { checkDesignGoals, initialDesign, runExpectedCase } from "../run/designRuns.ts";
+import { createEngineRegistry } from "../run/engines.ts";
 import { evaluateExpression } from "../run/expressions.ts";
 import { RunSession } from "../run/session.ts";
 import { readJson } from "./lessonSource.ts";

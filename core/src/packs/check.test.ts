@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { createEngineRegistry } from "../engines/index.ts";
 import {
   findPackLocaleFor,
   type LessonPack,
@@ -8,6 +7,7 @@ import {
   pickPackLocale,
 } from "../lesson/pack.ts";
 import { decodeUtf8, encodeUtf8 } from "../protocol/bytes.ts";
+import { createEngineRegistry } from "../run/engines.ts";
 import { type SamplePack, samplePack } from "../testing/samplePack.ts";
 import { readZipArchive } from "./archive.ts";
 import { type PackFile, writePack, writeZip } from "./archiveWriter.ts";

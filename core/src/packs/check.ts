@@ -1,3 +1,4 @@
+import { needDesignKinds } from "../designs/installed.ts";
 import { coreVersion, type LessonPack, type PackProblem } from "../lesson/pack.ts";
 import { plainMessage, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
@@ -68,6 +69,8 @@ export function* checkPackSteps(
     );
     return failed(row?.[0] ?? "data", [problem], []);
   }
+  const engines = pack.manifest.compat.requiredEngines.map(({ id }) => id);
+  yield* needDesignKinds(pack.design?.kind, engines);
   const problems = yield* findProblems(pack);
   if (problems.length > 0) return failed("semantics", problems, problems);
 
@@ -77,9 +80,9 @@ export function* checkPackSteps(
     const where = "manifest.json#/compat/core";
     return failed("compat", [{ code: "INCOMPATIBLE_CORE", message, where }], []);
   }
-  let engines: string;
+  let installed: string;
   try {
-    engines = describeEngines(pack, registry).join(", ");
+    installed = describeEngines(pack, registry).join(", ");
   } catch (error) {
     const where = "manifest.json#/compat/requiredEngines";
     return failed("compat", [{ ...problemOf(error), where }], []);
@@ -107,11 +110,11 @@ export function* checkPackSteps(
       passed("data", "manifest, scene, experiment, locales"),
       passed("assets", `${pack.assets.size} assets inspected`, { assets: pack.assets.size }),
       passed("semantics", "references, units, parameter ranges"),
-      passed("compat", `Core ${coreVersion} in [${min}, ${maxExclusive}); engines: ${engines}`, {
+      passed("compat", `Core ${coreVersion} in [${min}, ${maxExclusive}); engines: ${installed}`, {
         core: coreVersion,
         min,
         max: maxExclusive,
-        engines,
+        engines: installed,
       }),
       passed(
         "resources",

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { designKindRules, designKinds } from "../designs/kinds.ts";
-import { createEngineRegistry } from "../engines/index.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
 import type { DesignGoal } from "../lesson/designEditor.ts";
 import type { VornError } from "../protocol/error.ts";
@@ -12,6 +11,7 @@ import {
   mergeDesign,
   runExpectedCase,
 } from "./designRuns.ts";
+import { createEngineRegistry } from "./engines.ts";
 
 const registry = createEngineRegistry();
 

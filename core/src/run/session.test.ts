@@ -1,10 +1,10 @@
 import { describe, expect, test } from "vitest";
 import type { ExperimentDocument, Measurement } from "../documents/experiment.ts";
 import type { LogicDocument } from "../documents/logic.ts";
-import { createEngineRegistry } from "../engines/index.ts";
 import type { LessonPack } from "../lesson/pack.ts";
 import type { VornError } from "../protocol/error.ts";
 import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
+import { createEngineRegistry } from "./engines.ts";
 import { resolveDesignParams, resolveParameters, resolveScene } from "./resolve.ts";
 import { RunSession } from "./session.ts";
 

@@ -1,4 +1,4 @@
-import { designKinds } from "../designs/kinds.ts";
+import { designKinds } from "../designs/installed.ts";
 import type { ExperimentDeterminism, StopCondition } from "../documents/experiment.ts";
 import type { ResolvedScene } from "../engines/rigid-body/scene.ts";
 import { type LessonPack, requiredEngine } from "../lesson/pack.ts";

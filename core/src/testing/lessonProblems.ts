@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { createEngineRegistry } from "../engines/index.ts";
 import { checkPack } from "../packs/check.ts";
+import { createEngineRegistry } from "../run/engines.ts";
 import { type SamplePack, samplePack } from "./samplePack.ts";
 
 export type Change = (pack: SamplePack) => void;

@@ -3,9 +3,9 @@ import { describe, expect, it } from "vitest";
 import type { CircuitDocument } from "../../../core/src/documents/circuit.ts";
 import type { LogicDocument } from "../../../core/src/documents/logic.ts";
 import type { SceneDocument, SceneVisual } from "../../../core/src/documents/scene.ts";
-import { createEngineRegistry } from "../../../core/src/engines/index.ts";
 import { buildLesson, listLessons } from "../../../core/src/node/library.ts";
 import { loadPack } from "../../../core/src/packs/loadPack.ts";
+import { createEngineRegistry } from "../../../core/src/run/engines.ts";
 import { layoutSchematic, type SchematicLayout } from "./circuitLayout.ts";
 import { countRouteCollisions, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
 

@@ -1,3 +1,10 @@
+import { labTexts } from "../../i18n/labTexts.ts";
+import type { InterfaceLocale } from "../../i18n/localeTables.ts";
+import russian from "../../locales/ru/lab.json";
+
+// a lesson speaks both languages with the Lab's words, whatever language its author reads
+labTexts.register(russian as InterfaceLocale);
+
 /** The languages that lessons are written in here; the first is the one that others fall back on. */
 export const lessonLanguages = ["en", "ru"] as const;
 export type LessonLanguage = (typeof lessonLanguages)[number];

@@ -1,24 +1,36 @@
+import {
+  type DesignKindCode,
+  fetchDesignKindsBy,
+  installDesignKind,
+} from "../../../core/src/designs/installed.ts";
 import type { DesignKind } from "../../../core/src/designs/kinds.ts";
-import { controlOnStage } from "./control/onStage.ts";
-import { fluidOnStage } from "./fluid/onStage.ts";
 import type { DesignKindOnStage } from "./onStage.ts";
-import { opticsOnStage } from "./optics/onStage.ts";
-import { pcbOnStage } from "./pcb/onStage.ts";
-import { programOnStage } from "./program/onStage.ts";
-import { robotOnStage } from "./robot/onStage.ts";
-import { structureOnStage } from "./structure/onStage.ts";
-import { thermalOnStage } from "./thermal/onStage.ts";
 
-/** How the stage shows each kind of design. */
-export const designKindScenes: ReadonlyMap<string, DesignKindOnStage> = new Map(
-  Object.entries({
-    pcb: pcbOnStage,
-    structure: structureOnStage,
-    program: programOnStage,
-    robot: robotOnStage,
-    thermal: thermalOnStage,
-    optics: opticsOnStage,
-    fluid: fluidOnStage,
-    control: controlOnStage,
-  } satisfies Record<DesignKind, DesignKindOnStage>),
-);
+interface KindOnPage extends DesignKindCode {
+  readonly onStage: DesignKindOnStage;
+}
+
+const sources: Readonly<Record<DesignKind, () => Promise<KindOnPage>>> = {
+  pcb: async () => (await import("./pcb/onStage.ts")).pcbKind,
+  structure: async () => (await import("./structure/onStage.ts")).structureKind,
+  program: async () => (await import("./program/onStage.ts")).programKind,
+  robot: async () => (await import("./robot/onStage.ts")).robotKind,
+  thermal: async () => (await import("./thermal/onStage.ts")).thermalKind,
+  optics: async () => (await import("./optics/onStage.ts")).opticsKind,
+  fluid: async () => (await import("./fluid/onStage.ts")).fluidKind,
+  control: async () => (await import("./control/onStage.ts")).controlKind,
+};
+
+const scenes = new Map<string, DesignKindOnStage>();
+
+/** How the stage shows each kind of design that was fetched. */
+export const designKindScenes: ReadonlyMap<string, DesignKindOnStage> = scenes;
+
+/** Fetches all that a lesson with a design of this kind needs, except for its panel. */
+export async function fetchDesignKind(kind: DesignKind): Promise<void> {
+  const fetched = await sources[kind]();
+  installDesignKind(kind, fetched);
+  scenes.set(kind, fetched.onStage);
+}
+
+fetchDesignKindsBy(fetchDesignKind);

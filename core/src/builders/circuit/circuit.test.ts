@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
   CircuitDesignWire,
   CircuitPart,
 } from "../../lesson/builderTasks.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { circuitLabPack, circuitSignature, compileCircuitDesign } from "./compile.ts";

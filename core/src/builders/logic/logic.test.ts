@@ -1,5 +1,4 @@
 import { describe, expect, test } from "vitest";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type {
   LogicBuilderTask,
   LogicChallenge,
@@ -7,6 +6,7 @@ import type {
   LogicPart,
   LogicPortRef,
 } from "../../lesson/builderTasks.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { runLogicChallenge, runLogicSteps } from "./challenge.ts";

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { ExperimentDeterminism } from "../../documents/experiment.ts";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type { MechanismDesign } from "../../lesson/builderTasks.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { RunSession } from "../../run/session.ts";
 import { samplePack } from "../../testing/loadedPack.ts";
 import { crankSlider, fourBar, offer, task } from "../../testing/sampleMechanism.ts";

@@ -1,4 +1,4 @@
-import { designKinds } from "../../designs/kinds.ts";
+import { designKinds } from "../../designs/installed.ts";
 import { EngineError } from "../../protocol/engine.ts";
 import { messageOf } from "../../protocol/error.ts";
 import type { Steps } from "../../protocol/steps.ts";

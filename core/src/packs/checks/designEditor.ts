@@ -1,7 +1,7 @@
 import { designFault } from "../../designs/check.ts";
-import { type DesignDocument, designKindNames, designKinds } from "../../designs/kinds.ts";
+import { designKindNames, designKinds } from "../../designs/installed.ts";
+import type { DesignDocument } from "../../designs/kinds.ts";
 import type { DesignKindRules } from "../../engines/designKind.ts";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../../lesson/designEditor.ts";
 import { entryOf } from "../../protocol/entries.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
@@ -16,6 +16,7 @@ import {
   keptDesignRunSteps,
   mergeDesign,
 } from "../../run/designRuns.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { parameterDefaults } from "../../run/resolve.ts";
 import { EditorOptionsReview } from "./editorOptions.ts";
 import type { PackReview } from "./review.ts";

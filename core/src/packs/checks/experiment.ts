@@ -1,4 +1,4 @@
-import { designKinds } from "../../designs/kinds.ts";
+import { designKinds } from "../../designs/installed.ts";
 import {
   type Measurement,
   measurementUnits,

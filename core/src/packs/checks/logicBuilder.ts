@@ -15,7 +15,6 @@ import {
 } from "../../builders/logic/offer.ts";
 import { validateLogicDesign } from "../../builders/logic/validate.ts";
 import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type {
   LogicBuilderTask,
   LogicChallenge,
@@ -25,6 +24,7 @@ import type {
   LogicTrialStep,
 } from "../../lesson/builderTasks.ts";
 import type { Steps } from "../../protocol/steps.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { checkDesign, checkFigures } from "./challenges.ts";
 import type { PackReview } from "./review.ts";
 

@@ -11,7 +11,6 @@ import {
   mechanismPartFeatures,
 } from "../../builders/mechanism/offer.ts";
 import { validateMechanismDesign } from "../../builders/mechanism/validate.ts";
-import { createEngineRegistry } from "../../engines/index.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
@@ -20,6 +19,7 @@ import type {
 import type { LessonExpression } from "../../lesson/lessonExpression.ts";
 import { messageOf, VornError } from "../../protocol/error.ts";
 import type { Steps } from "../../protocol/steps.ts";
+import { createEngineRegistry } from "../../run/engines.ts";
 import { evaluateExpression } from "../../run/expressions.ts";
 import { checkChallenges, checkDesign, checkDesigns } from "./challenges.ts";
 import { isUnit, type PackReview } from "./review.ts";

@@ -9,7 +9,6 @@ import {
 import { partPoints } from "../../../../core/src/builders/mechanism/plane.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
-import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
@@ -20,6 +19,7 @@ import type {
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import { finish, type Steps } from "../../../../core/src/protocol/steps.ts";
+import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
 import { type LabelPair, lessonLanguages } from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";

@@ -1,5 +1,5 @@
-import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import type { PackFile } from "../../../../core/src/packs/archiveWriter.ts";
+import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { checkDraft } from "../check.ts";
 import type { StudioDraft } from "../draft.ts";
 import { type DraftOpenResult, openPackAsDraft } from "../opening.ts";

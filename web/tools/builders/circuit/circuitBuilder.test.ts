@@ -1,6 +1,5 @@
 import { fileURLToPath } from "node:url";
 import { describe, expect, test } from "vitest";
-import { createEngineRegistry } from "../../../../core/src/engines/index.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesign,
@@ -9,6 +8,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { buildLesson } from "../../../../core/src/node/library.ts";
 import { loadPack } from "../../../../core/src/packs/loadPack.ts";
+import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { CircuitBuilderHost } from "./circuitBuilderHost.ts";
 import { CircuitEditModel } from "./circuitEditModel.ts";
 import { circuitFlows } from "./circuitFlows.ts";

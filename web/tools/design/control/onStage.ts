@@ -1,10 +1,12 @@
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
+import { ControlSystemsEngine } from "../../../../core/src/engines/control-systems/engine.ts";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
+import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { controlColours, controlScene } from "./scene.ts";
 import { controlStops } from "./texts.ts";
 
-export const controlOnStage: DesignKindOnStage = {
+const onStage: DesignKindOnStage = {
   scene: controlScene,
   // of all plants only the tank shows in 3D what is controlled
   drawingFirst: ({ plant }: ControlDesign) => plant.quantity !== "level",
@@ -15,3 +17,5 @@ export const controlOnStage: DesignKindOnStage = {
     controlStops(refusal, { lang, name: (_kind, id) => id }),
   panel: () => import("./panel.ts"),
 };
+
+export const controlKind = { onStage, rules: controlRules, Engine: ControlSystemsEngine };

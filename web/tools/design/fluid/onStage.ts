@@ -1,11 +1,15 @@
+import { FluidNetworksEngine } from "../../../../core/src/engines/fluid-networks/engine.ts";
+import { fluidRules } from "../../../../core/src/engines/fluid-networks/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { fluidScene } from "./scene.ts";
 import { fluidRefusal, pressureScaleFormat } from "./texts.ts";
 
-export const fluidOnStage: DesignKindOnStage = {
+const onStage: DesignKindOnStage = {
   scene: fluidScene,
   shows: "state",
   scale: pressureScaleFormat,
   refusal: fluidRefusal,
   panel: () => import("./panel.ts"),
 };
+
+export const fluidKind = { onStage, rules: fluidRules, Engine: FluidNetworksEngine };

@@ -1,4 +1,8 @@
+import { PcbEngine } from "../../../../core/src/engines/pcb-design/engine.ts";
+import { pcbRules } from "../../../../core/src/engines/pcb-design/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { pcbScene } from "./scene.ts";
 
-export const pcbOnStage: DesignKindOnStage = { scene: pcbScene, panel: () => import("./panel.ts") };
+const onStage: DesignKindOnStage = { scene: pcbScene, panel: () => import("./panel.ts") };
+
+export const pcbKind = { onStage, rules: pcbRules, Engine: PcbEngine };

@@ -1,12 +1,16 @@
+import { AutomationEngine } from "../../../../core/src/engines/automation/engine.ts";
+import { programRules } from "../../../../core/src/engines/automation/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { plainProgram } from "./run.ts";
 import { programPanelScene } from "./scene.ts";
 import { programRefusal } from "./texts.ts";
 
-export const programOnStage: DesignKindOnStage = {
+const onStage: DesignKindOnStage = {
   scene: programPanelScene,
   drawingFirst: () => true,
   program: plainProgram,
   refusal: programRefusal,
   panel: () => import("./panel.ts"),
 };
+
+export const programKind = { onStage, rules: programRules, Engine: AutomationEngine };

@@ -1,12 +1,14 @@
 import type { ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
+import { ThermalEngine } from "../../../../core/src/engines/thermal/engine.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
+import { thermalRules } from "../../../../core/src/engines/thermal/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
 import { TemperatureChart } from "./chart.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
 import { thermalSnapshot } from "./snapshot.ts";
 import { temperatureScaleFormat, thermalRefusal } from "./texts.ts";
 
-export const thermalOnStage: DesignKindOnStage = {
+const onStage: DesignKindOnStage = {
   scene: thermalScene,
   shows: "state",
   refusal: thermalRefusal,
@@ -18,3 +20,5 @@ export const thermalOnStage: DesignKindOnStage = {
   editorCharts: true,
   panel: () => import("./panel.ts"),
 };
+
+export const thermalKind = { onStage, rules: thermalRules, Engine: ThermalEngine };

@@ -1,0 +1,51 @@
+import { expect, test } from "./page.ts";
+
+// The link that a teacher sends: over a slow connection every wait for an answer counts.
+
+for (const [kind, lesson] of [
+  ["an experiment", "inclined-plane-lesson"],
+  ["a mechanism", "four-bar"],
+  ["a circuit", "circuit-basics"],
+  ["a logic circuit", "logic-fridge"],
+  ["a design", "robotics-stop"],
+] as const) {
+  test(`${kind} waits neither for the page's code to ask for it nor for the 3D view`, async ({
+    page,
+  }) => {
+    const asked: string[] = [];
+    page.on("request", request => {
+      const [file = ""] = /[^/]+\.(js|css|json|vornpack)$/.exec(request.url()) ?? [];
+      if (file && !file.startsWith("view-")) asked.push(file);
+    });
+    let comes = () => {};
+    const pageCode = new Promise<void>(resolve => {
+      comes = resolve;
+    });
+    await page.route(/\/lab-[^/]+\.js$/, async route => {
+      await pageCode;
+      await route.continue();
+    });
+    // the view never comes
+    await page.route(/\/view-[^/]+\.js$/, () => {});
+
+    await page.goto(`/?lang=en&lesson=${lesson}`, { waitUntil: "commit" });
+    await expect.poll(() => asked.some(file => file.startsWith(lesson))).toBe(true);
+    await page.evaluate(() => new Promise(resolve => setTimeout(resolve)));
+    const ahead = [...asked];
+    comes();
+    await expect(page.locator("#bStart")).toBeEnabled();
+    expect(asked).toEqual(ahead);
+    await page.unrouteAll({ behavior: "ignoreErrors" });
+  });
+}
+
+test("only the texts of the page's language are fetched", async ({ page }) => {
+  const texts: string[] = [];
+  page.on("request", request => {
+    if (/\/lab-[^/]+\.js$/.test(request.url())) texts.push(request.url());
+  });
+  await page.goto("/?lang=ru");
+  await expect(page.locator("#btnLibrary")).toHaveText(/[а-я]/i);
+  // the page's own code, with the English texts, and the Russian ones
+  expect(new Set(texts).size).toBe(2);
+});
