@@ -108,8 +108,9 @@ test.describe("at a desk", () => {
     await circuit.build(solutionOf("series"));
     await page.locator("#bStart").click();
     const dot = page.locator('.flow-dot[data-flow="w1"]').first();
-    const before = await dot.getAttribute("cy");
-    await expect(dot).not.toHaveAttribute("cy", before ?? "");
+    const place = () => dot.evaluate(({ outerHTML }) => outerHTML);
+    const before = await place();
+    await expect.poll(place).not.toBe(before);
     await expect(page.locator("#res_r1")).toContainText("113 mA");
 
     await hand.press(await circuit.part("r1"));

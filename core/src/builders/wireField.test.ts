@@ -98,6 +98,19 @@ test("in a circuit, only what is joined looks joined", () => {
   }
 });
 
+test("a wire that goes round a part leaves room for its name", () => {
+  const resistor = (id: string, x: number): CircuitPart => {
+    return { id, type: "resistor", x, y: 5, rot: 0, value: 1 };
+  };
+  const wire = { id: "w", a: { part: "r1", port: "a" }, b: { part: "r2", port: "a" } } as const;
+  const parts = [resistor("r1", 5), resistor("r2", 9)];
+  const corners = circuitWireWays({ parts, wires: [wire] }, { width: 14, height: 10 })
+    .get("w")!
+    .slice(1, -1);
+  expect(corners).toHaveLength(2);
+  for (const [, y] of corners) expect(Math.abs(y - 5)).toBeGreaterThan(1.2);
+});
+
 test("in a logic circuit, only what is joined looks joined", () => {
   const random = seededRandom(5);
   const upTo = (count: number) => Math.floor(random() * count);

@@ -405,7 +405,8 @@ export class View3D {
 
   /** Draws a frame if one is due; returns the milliseconds it took, or -1 when none was drawn. */
   render(): number {
-    if (this.contextLost) return -1;
+    // until the first scene has framed the camera there is only a piece of floor to be seen
+    if (this.contextLost || !this.loaded) return -1;
     const { scene, camera } = this;
     if (!this.dirty && !this.forceRender) {
       this.pictures.drawAtRest(scene, camera);

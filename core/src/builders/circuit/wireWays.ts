@@ -10,7 +10,6 @@ import { circuitPortPosition, circuitPortsByType } from "./parts.ts";
 
 type Point = [x: number, y: number];
 
-const symbolHalf = [0.6, 0.3] as const; // along a part and across it
 const leadMiddle = 0.2; // from a terminal to the symbol, as a share of the way to the part's middle
 /** How far a wire goes round, in board units; the quarters lie between the terminals. */
 const bows = [1, 0.75, 1.25, 1.5, 1.75, 2.25, 2.75, 3.25];
@@ -35,11 +34,15 @@ export function circuitWireWays(
       return [[x, y] as Point, lead].map(at => ({ at, net: netOf(terminal) }));
     }),
   );
-  const field = new WireField(terminals, parts.map(symbolOf));
+  const field = new WireField(terminals, [...parts.map(symbolOf), ...parts.flatMap(wordsOf)]);
   const ways = new Map<string, Point[]>();
   for (const { id, a, b } of wires) {
     const straight = [place(a), place(b)] as [Point, Point];
-    const way = field.clearest(waysBetween(...straight, board), netOf(a)) ?? straight;
+    const find = (ways: Iterable<Point[]>) => field.clearest(onBoard(ways, board), netOf(a));
+    const upright = find(uprightWays(...straight)) ?? straight;
+    const way = field.confuses(upright, netOf(a))
+      ? (find([upright, ...leaningWays(...straight)]) ?? upright)
+      : upright;
     field.lay(way, netOf(a));
     ways.set(id, way);
   }
@@ -59,23 +62,45 @@ function netsOf(wires: readonly CircuitDesignWire[]): Map<string, string> {
   return nets;
 }
 
-function symbolOf({ x, y, rot }: CircuitPart): WireObstacle {
-  const [along, across] = symbolHalf;
+function symbolOf({ type, x, y, rot }: CircuitPart): WireObstacle {
+  const [along, across] = [0.6, type === "resistor" ? 0.3 : 0.9];
   return { kind: "symbol", x, y, half: rot % 180 === 0 ? [along, across] : [across, along] };
 }
 
-/** The ways from a to b on the board, the plainest first. */
-function* waysBetween(a: Point, b: Point, { width, height }: BoardSize): Generator<Point[]> {
+/** Where a part's name and its results usually stand: over and under it, or beside one that is upright. */
+function wordsOf({ type, x, y, rot }: CircuitPart): WireObstacle[] {
+  const [away, half] = type === "resistor" ? [0.95, 0.3] : [1.3, 0.4];
+  if (rot % 180 !== 0) return [{ kind: "words", x: x + away + 0.4, y, half: [0.7, 0.6] }];
+  return [-away, away].map(aside => ({ kind: "words", x, y: y + aside, half: [0.8, half] }));
+}
+
+function* onBoard(ways: Iterable<Point[]>, { width, height }: BoardSize): Generator<Point[]> {
+  const fits = ([x, y]: Point) => x >= -0.5 && y >= -0.5 && x <= width + 0.5 && y <= height + 0.5;
+  for (const way of ways) if (way.every(fits)) yield way;
+}
+
+/** The ways from a to b that run along the board's grid, the plainest first; the very first is straight. */
+function* uprightWays(a: Point, b: Point): Generator<Point[]> {
   yield [a, b];
+  const [[ax, ay], [bx, by]] = [a, b];
+  const slanting = ax !== bx && ay !== by;
+  if (slanting) {
+    yield [a, [ax, by], b];
+    yield [a, [bx, ay], b];
+  }
+  const [middleX, middleY] = [(ax + bx) / 2, (ay + by) / 2];
+  for (const aside of [...(slanting ? [0] : []), ...bows.flatMap(bow => [-bow, bow])]) {
+    const [x, y] = [middleX + aside, middleY + aside];
+    if (ax !== bx) yield [a, [ax, y], [bx, y], b];
+    if (ay !== by) yield [a, [x, ay], [x, by], b];
+  }
+}
+
+/** Ways that lean in or out at both ends, where a terminal stands in the way of the upright ones. */
+function* leaningWays(a: Point, b: Point): Generator<Point[]> {
   const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
   const length = Math.hypot(dx, dy);
   if (length < 1e-9) return;
-  if (dx !== 0 && dy !== 0) {
-    yield [a, [a[0], b[1]], b];
-    yield [a, [b[0], a[1]], b];
-  }
-  const fits = ([x, y]: Point) => x >= -0.5 && y >= -0.5 && x <= width + 0.5 && y <= height + 0.5;
-  // upright at both ends, then leaning in or out where a terminal stands in the way
   for (const lean of [0, 0.5, -0.5, 0.8]) {
     for (const bow of bows) {
       for (const side of [-bow, bow]) {
@@ -83,8 +108,7 @@ function* waysBetween(a: Point, b: Point, { width, height }: BoardSize): Generat
           x + (inwards * dx - side * dy) / length,
           y + (inwards * dy + side * dx) / length,
         ];
-        const corners = [corner(a, lean), corner(b, -lean)];
-        if (corners.every(fits)) yield [a, ...corners, b];
+        yield [a, corner(a, lean), corner(b, -lean), b];
       }
     }
   }

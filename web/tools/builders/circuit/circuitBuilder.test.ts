@@ -175,9 +175,15 @@ test("the scene shows turns, heat and every wire that has a length", () => {
   const visual = (id: string) => visuals.find(candidate => candidate.id === id);
   const colour = (id: string) => materials.find(material => material.id === id)?.baseColor;
   expect(visual("v_w1")).toBe(undefined);
-  expect(visual("v_w2")?.geometry).toMatchObject({
-    shape: { size: [expect.closeTo(0.3 * Math.sqrt(10)), 0.03, 0.015] },
-  });
+  // down past the words under the resistor, then across to the battery
+  for (const [leg, length] of [
+    ["v_w2", 3],
+    ["v_w2_1", 1],
+  ] as const) {
+    expect(visual(leg)?.geometry).toMatchObject({
+      shape: { size: [expect.closeTo(0.3 * length), 0.03, 0.015] },
+    });
+  }
   // turned clockwise by a quarter, the plus points away from the viewer
   expect(visual("v_bat1")?.local?.rotation).toEqual({ eulerDeg: [0, -90, 0] });
   expect(visual("v_bat1_plus")?.local?.position?.[2]).toBeCloseTo((6 - 0.62 - 4) * 0.3);
