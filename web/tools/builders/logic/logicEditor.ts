@@ -68,6 +68,8 @@ export class LogicEditor implements LessonEditor {
    * drawn.
    */
   analysis: LogicPreview;
+  /** Lets go of a button whose press the run has yet to take at that tick. */
+  private letGoNext: { tick: number; letGo(): void } | undefined;
   /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
   attempted = false;
   /** The last change ended a run. */
@@ -306,13 +308,21 @@ export class LogicEditor implements LessonEditor {
     else model.setInitial(id, model.part(id)?.initial === 1 ? 0 : 1);
   }
 
-  /** A button is pressed as long as the pointer is. */
+  /**
+   * A button is pressed as long as the pointer is, and at least until the run has taken a step: on a
+   * slow device a quick tap comes and goes between two of them.
+   */
   private pressPart(id: string): Release | undefined {
     const session = this.model.typeOf(id) === "button" ? this.sessionOf(id) : undefined;
     if (!session) return undefined;
     this.setLive(session, id, 1);
+    const pressed = session.tick;
     return () => {
-      if (this.sessionOf(id) === session) this.setLive(session, id, 0);
+      const letGo = () => {
+        if (this.sessionOf(id) === session) this.setLive(session, id, 0);
+      };
+      if (this.playing && session.tick === pressed) this.letGoNext = { tick: pressed, letGo };
+      else letGo();
     };
   }
 
@@ -489,6 +499,10 @@ export class LogicEditor implements LessonEditor {
   afterFrame(session: RunSession): void {
     const { run } = this;
     if (!run || session !== this.running) return;
+    if (this.letGoNext && session.tick > this.letGoNext.tick) {
+      this.letGoNext.letGo();
+      this.letGoNext = undefined;
+    }
     run.countEdges(performance.now());
     this.showSignals();
     this.showReadings(run);
