@@ -46,7 +46,7 @@ test("the library over an open lesson closes with Escape", async ({ page }) => {
 });
 
 test.describe("without a connection", () => {
-  test.use({ expectedFault: /ERR_FAILED/ });
+  test.use({ expectedFault: /ERR_FAILED|status of 500/ });
 
   test("a lesson whose editor can't be fetched stays closed, and opens once it can", async ({
     page,
@@ -58,5 +58,19 @@ test.describe("without a connection", () => {
     await expect(page.locator("#lessonTitle")).toBeHidden();
     await lessons(page).first().click();
     await expect(page.locator("#modeBuild")).toHaveAttribute("aria-pressed", "true");
+  });
+
+  test("a link to a lesson outlasts a lost library", async ({ page }) => {
+    await page.route("**/catalog.json", route => route.abort(), { times: 1 });
+    await page.goto("/?lang=en&lesson=free-fall");
+    await expect(page.locator(".toast")).toContainText("connect to the internet once");
+    await page.reload();
+    await expect(page.locator("#lessonTitle")).toHaveText("Free fall");
+  });
+
+  test("a lesson that the server refuses isn't called faulty", async ({ page }) => {
+    await page.route("**/packs/free-fall*", route => route.fulfill({ status: 500 }));
+    await page.goto("/?lang=en&lesson=free-fall");
+    await expect(page.locator(".toast")).toContainText("connect to the internet once");
   });
 });

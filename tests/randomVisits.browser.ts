@@ -73,18 +73,19 @@ class Visits {
     const context = await browser.newContext({ baseURL: baseURL!, serviceWorkers: "block" });
     const visits = new Visits(context);
     try {
-      const tab = await visits.open(experiment);
-      await visits.open(circuit);
-      for (const lesson of lessons) {
-        await visits.arrive(tab, lesson, true, () => visits.pick(tab.page, lesson));
-        visits.starts.set(lesson, await visits.shown(tab));
-      }
+      const tab = await visits.open(logic);
+      await visits.noteStart(tab);
+      await visits.arrive(tab, experiment, true, () => visits.pick(tab.page, experiment));
+      await visits.noteStart(tab);
+      await visits.noteStart(await visits.open(circuit));
       let before = tab;
       for (const [action, which = 0, ...chance] of steps) {
         const tab = among(visits.tabs, which);
         // nobody is quicker in the other window than the work is saved in this one
         if (tab !== before) await visits.rest(before);
         before = tab;
+        // a tab behind another is drawn once a second, and what is done to it waits for that
+        await tab.page.bringToFront();
         await visits[action](tab, ...chance);
         for (const one of visits.tabs) await visits.check(one, `${action} in "${tab.lesson.name}"`);
         expect(visits.errors).toEqual([]);
@@ -92,6 +93,10 @@ class Visits {
     } finally {
       await context.close();
     }
+  }
+
+  private async noteStart(tab: Tab): Promise<void> {
+    this.starts.set(tab.lesson, await this.shown(tab));
   }
 
   private shown({ page, lesson }: Tab): Promise<unknown> {

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
 import { type BoardPlace, dragOnBoard, readEditor, solved, tapBoard } from "./designBoard.ts";
-import { expect, openLesson, test } from "./page.ts";
+import { expect, openLesson, runState, test } from "./page.ts";
 
 // The learner builds the bridge with real pointers and keys, as the lesson asks.
 
@@ -32,6 +32,35 @@ async function buildTriangle(page: Page): Promise<void> {
   await expect(page.locator("#sArea")).toContainText("2000");
   await tap(page, "left", "n1", "n1", "right");
 }
+
+test("without a 3D view there is the drawing, whatever was looked at before", async ({ page }) => {
+  const board = page.locator("#editor svg");
+  await openLesson(page, "structures-bridge");
+  await page.locator("#vPersp").click();
+  await page.locator("#btnSave").click();
+  await expect(page.locator("#btnSave")).toHaveAttribute("data-state", "saved");
+  await openLesson(page, "structures-bridge", "lang=en&webgl=off");
+  await expect(board).toBeVisible();
+  await page.locator("#modeGuided").click();
+  await expect(board).toBeVisible();
+  // where there is one again, it is what the learner had chosen
+  await openLesson(page, "structures-bridge");
+  await page.locator("#modeBuild").click();
+  await expect(page.locator("#vPersp")).toHaveAttribute("aria-pressed", "true");
+
+  await openLesson(page, "structures-shelf", "lang=en&webgl=off");
+  await expect(board).toBeVisible();
+});
+
+test("while answers are hidden, the experiment doesn't tell of a deformation", async ({ page }) => {
+  await openLesson(page, "structures-bridge", "lang=en&classroom=1");
+  await page.locator("#clsAnswers").click();
+  await page.locator("#bStart").click();
+  await expect.poll(() => runState(page)).toBe("stopped");
+  await expect(page.locator("#status")).toBeEmpty();
+  await page.locator("#clsAnswers").click();
+  await expect(page.locator("#status")).toContainText("Deformation drawn");
+});
 
 test("all three bridges are built by hand", async ({ page }) => {
   await openLesson(page, "structures-bridge");

@@ -107,6 +107,8 @@ export async function route(
   const own = step?.lesson;
   const kept = own === undefined ? undefined : keptLesson(own);
   if (kept && app.pack?.sha256 !== own) {
+    // the lesson isn't the library's, so its address names the direction
+    app.libUi.setDirection(to.direction);
     await app.importBytes(kept, "lesson", { history: manner, quiet: true, resume: true });
     return;
   }
@@ -124,11 +126,13 @@ export async function route(
   }
   const name = to.lesson ?? to.pack;
   if (name !== undefined) {
-    app.tell(labText(app.lang, "lib_notFound", { name }), "warn");
+    const key = app.catalogMissing ? "off_lessonMissing" : "lib_notFound";
+    app.tell(labText(app.lang, key, { name }), "warn");
   }
   app.libUi.setDirection(to.direction);
   if (app.pack) showLibrary(app, false);
-  if (manner !== "none" && name !== undefined) app.writeAddress("replace");
+  // the library may have the lesson all the same, so its address stays for the next try
+  if (manner !== "none" && name !== undefined && !app.catalogMissing) app.writeAddress("replace");
 }
 
 /** Writes what the page shows into its address. */

@@ -1,6 +1,9 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { loadPack } from "../../core/src/packs/loadPack.ts";
+import { encodeUtf8 } from "../../core/src/protocol/bytes.ts";
 import { samplePack } from "../../core/src/testing/samplePack.ts";
+import { sourceRevision } from "../i18n/lessonTranslation.ts";
 import {
   IndexedDbProjectStore,
   type NativeProjectBridge,
@@ -13,6 +16,7 @@ import type { ImportOptions } from "./opening.ts";
 import { onStart, setParam } from "./running.ts";
 import { currentProject } from "./savedWork.ts";
 import { pagelessLab } from "./testing.ts";
+import { removeLessonTranslation } from "./translations.ts";
 import { keepWork, keptLesson } from "./visitWork.ts";
 
 // an editor for the lessons that have goals; its design is the number of edits
@@ -348,6 +352,48 @@ test("the home screen knows the saved lesson's title without another check", asy
   expect(await app.work.savedWork()).toEqual(title);
 });
 
+test("a project's speed is one that the page offers", async () => {
+  const { app } = pagelessLab();
+  const options = ["0.5", "1", "2", "10"].map(value => ({ value }));
+  Object.assign(document.getElementById("speed")!, { options });
+  const bytes = buildLesson("first");
+  await open(app, bytes);
+  for (const [saved, shown] of [
+    [4, 2],
+    [10, 10],
+  ] as const) {
+    await open(app, bytes, { project: { ...currentProject(app), speed: saved } });
+    expect(app.speed).toBe(shown);
+  }
+});
+
+test("a translation that the device keeps can be corrected and removed", async () => {
+  const { app } = pagelessLab();
+  const bytes = buildLesson("first");
+  const text = (title: string) => {
+    const { manifest, locales } = loadPack(bytes);
+    return JSON.stringify({
+      format: "vornalis.lesson-translation",
+      formatVersion: "0.1",
+      pack: { id: manifest.id, version: manifest.version },
+      locale: "sw",
+      source: { locale: "en", revision: sourceRevision(locales.get("en")!, ["title"]) },
+      status: "partial",
+      translators: [{ name: "Amina" }],
+      reviewers: [],
+      strings: { title },
+    });
+  };
+  app.library.forPack = async () => [text("Kosa")];
+  await open(app, bytes);
+  const shown = () => app.pack?.locales.get("sw")?.get("title");
+  expect(shown()).toBe("Kosa");
+  expect(await app.importBytes(encodeUtf8(text("Sahihi")))).toBe(true);
+  expect(shown()).toBe("Sahihi");
+  await removeLessonTranslation(app, "sw");
+  expect([shown(), app.pack?.manifest.locales]).toEqual([undefined, ["en"]]);
+});
+
 test("a refused lesson leaves the open one alone; one whose editor fails opens as an experiment", async () => {
   const { app } = pagelessLab();
   await open(app, buildLesson("first"));
@@ -398,4 +444,10 @@ test("of lessons asked for in a row the last one opens, whichever arrives first"
   await arrive("second");
   await Promise.all([first, second]);
   expect(app.pack?.manifest.id).toBe("org.vornalis.test.second");
+
+  // and so do files that are dropped meanwhile
+  const files = ["third", "fourth", "fifth"].map(name => app.importBytes(buildLesson(name)));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(await Promise.all(files)).toEqual([false, false, true]);
+  expect(app.pack?.manifest.id).toBe("org.vornalis.test.fifth");
 });

@@ -31,6 +31,8 @@ export async function adopt(
   pack: LessonPack,
   { project, settings = false, bytes, mode, fromLibrary = false }: AdoptOptions,
 ): Promise<{ failure?: unknown }> {
+  // the translations add theirs to the same list
+  const ownLocales = [...pack.manifest.locales];
   const tools = sceneTools(pack, app.lang);
   const movable = findMovable(tools);
   const guided = makeLessonRun(app, pack, {
@@ -47,7 +49,7 @@ export async function adopt(
     pack,
     bytes,
     fromLibrary,
-    ownLocales: [...pack.manifest.locales],
+    ownLocales,
     translations,
     tools,
     movable,
@@ -115,8 +117,16 @@ const usualMode = ({ classroom }: LabApp): LessonMode => (classroom.on ? "guided
 function restoreSettings(app: LabApp, project: ProjectRecord): void {
   app.lang = project.lang;
   app.viewMode = project.viewMode;
-  setSpeed(app, project.speed, false);
+  setSpeed(app, offeredSpeed(project.speed), false);
   if (app.graphics.setting !== "auto") app.graphics.switchView(project.low);
+}
+
+/** The nearest speed of the list; a project may have been saved with another. */
+function offeredSpeed(speed: number): number {
+  const { options } = byId<HTMLSelectElement>("speed");
+  const offered = Array.from(options, ({ value }) => Number(value));
+  const [nearest = speed] = offered.sort((a, b) => Math.abs(a - speed) - Math.abs(b - speed));
+  return nearest;
 }
 
 /** A lesson may ask for a speed, which ends with it; the learner's own choice stays. */

@@ -80,6 +80,8 @@ export class LabApp {
   preview = false;
   bench: string | undefined;
   view: View3D | undefined;
+  /** It is known that there is no 3D view, so a drawing is shown wherever there is one. */
+  viewless = false;
   /** Opens the 3D view once it is needed; resolves when it is known whether there is one. */
   openView = async (): Promise<void> => {};
 
@@ -118,6 +120,8 @@ export class LabApp {
 
   lang = "en";
   catalog: readonly LessonCatalogEntry[] = [];
+  /** The library's list couldn't be fetched, so nobody knows which lessons there are. */
+  catalogMissing = false;
   /** The library covers the stage. */
   libraryOpen = false;
   /** The page's address names a lesson that isn't open yet, so the library isn't drawn for a moment. */

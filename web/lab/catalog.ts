@@ -10,7 +10,9 @@ export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
 
 /** Loads the library's list for the page. */
 export async function loadCatalog(app: LabApp): Promise<void> {
-  app.catalog = await fetchCatalog();
+  const entries = await fetchCatalog();
+  app.catalog = entries ?? [];
+  app.catalogMissing = entries === undefined;
 }
 
 /** Returns the open lesson's entry, if the lesson is the library's own. */

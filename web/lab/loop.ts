@@ -1,13 +1,12 @@
 import type { RunSession } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { formatPlainNumber } from "../i18n/numbers.ts";
 import { showValues } from "../tools/stage/runValues.ts";
 import type { LabApp } from "./app.ts";
 import { updateDiag } from "./diagnostics.ts";
 import { FrameStats } from "./frameStats.ts";
 import { renderSceneText } from "./panel/sceneText.ts";
 import { guard, sayTime } from "./running.ts";
-import { redrawDesign, showRun, showsOutcome } from "./stage.ts";
+import { showOutcome, showRun, showsOutcome } from "./stage.ts";
 
 const diagnosticsMs = 400;
 
@@ -102,15 +101,6 @@ function showTicks({ view, pack, building, designKind }: LabApp, session: RunSes
     showRun(view, pack, session, designKind, true);
     view.tracePens();
   }
-}
-
-/** Draws the design as the finished run left it, and tells how much its deformation is enlarged. */
-function showOutcome(app: LabApp): void {
-  redrawDesign(app);
-  const outcome: { deformationScale?: number } = app.session?.designState()?.design ?? {};
-  const scale = outcome.deformationScale ?? 0;
-  if (scale <= 0) return;
-  app.setStatus(labText(app.lang, "st_scale", { k: formatPlainNumber(scale) }));
 }
 
 function render(app: LabApp, seconds: number): void {

@@ -48,7 +48,7 @@ export function enterMode(app: LabApp, lesson: OpenLesson, mode: LessonMode): vo
   if (editor && app.building) {
     app.run = undefined;
     editor.mount();
-    uncover(app, editor.view !== "3d");
+    uncoverChosen(app);
     return;
   }
   app.run = guided;
@@ -58,7 +58,7 @@ export function enterMode(app: LabApp, lesson: OpenLesson, mode: LessonMode): vo
   const { reference } = lesson;
   reference?.mount();
   reference?.refresh();
-  uncover(app, lesson.referenceShown);
+  uncoverChosen(app);
 }
 
 /** Loads the mode's 3D scene: the lesson's own or the learner's design. */
@@ -77,18 +77,27 @@ export function showEditor(app: LabApp, show: boolean): void {
   app.refreshUi();
 }
 
+/** Shows the drawing or the 3D view, as the learner left the current mode. */
+export function uncoverChosen(app: LabApp): void {
+  const { building, lesson } = app;
+  uncover(app, building ? lesson?.editor?.view !== "3d" : lesson?.referenceShown === true);
+}
+
 function uncover(app: LabApp, show: boolean): void {
   const { building, lesson } = app;
   if (!lesson) return;
   const { editor, reference } = lesson;
   const drawing = building ? editor?.editor : reference?.editor;
-  app.editorShown = show && drawing != null;
+  app.editorShown = drawing != null && (show || app.viewless);
   if (!building && reference) lesson.referenceShown = show;
-  const choice = app.editorShown ? "2d" : "3d";
+  // a drawing that only stands in for the 3D view isn't the learner's choice
+  const choice = show && drawing != null ? "2d" : "3d";
   if (building && editor?.view !== undefined && editor.view !== choice) editor.view = choice;
   // an editor without a drawing works in the 3D view and has its tools beside it
   const tools = app.editorShown || (building && drawing == null);
   setHidden(byId("editor"), !app.editorShown);
+  // a drawing is clear in places, and needs no excuse
+  setHidden(byId("noWebgl"), !app.viewless || app.editorShown);
   setHidden(byId("editorBar"), !tools);
   document.body.classList.toggle("editing", tools);
   // hidden altogether, the canvas would lose its size

@@ -12,7 +12,7 @@ import { adopt } from "./adoption.ts";
 import type { LabApp } from "./app.ts";
 import { earlierWork } from "./earlierWork.ts";
 import { importProjectFile } from "./projectFiles.ts";
-import { problemOf, reach, refuseLesson } from "./status.ts";
+import { problemOf, reach, refuseLesson, Unreachable } from "./status.ts";
 import { importTranslation } from "./translations.ts";
 
 export interface OpenOptions {
@@ -89,8 +89,8 @@ export async function openSample(
       app.fail({ code: "LESSON_NOT_KEPT", message: missing(), where: file }, missing);
       return;
     }
-    if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    bytes = new Uint8Array(await response.arrayBuffer());
+    if (!response.ok) throw new Unreachable(`HTTP ${response.status}`);
+    bytes = new Uint8Array(await reach(response.arrayBuffer()));
   } catch (error) {
     if (!latest()) return;
     refuseLesson(app, error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`);
@@ -160,14 +160,17 @@ export async function importBytes(
   options: ImportOptions = {},
 ): Promise<boolean> {
   if (!options.project && looksLikeJson(bytes)) {
-    return jsonFormatOf(bytes) === projectFormat
-      ? importProjectFile(app, bytes, name)
-      : importTranslation(app, bytes, name);
+    if (jsonFormatOf(bytes) === projectFormat) return importProjectFile(app, bytes, name);
+    // it may belong to the lesson that is being opened
+    await app.imports.idle();
+    return importTranslation(app, bytes, name);
   }
-  if (app.imports.busy) return false;
+  const latest = app.imports.ask();
+  await app.imports.idle();
+  if (!latest()) return false;
   return app.imports.open(async () => {
     try {
-      return await importPack(app, bytes, name, options);
+      return await importPack(app, bytes, name, options, latest);
     } catch (error) {
       refuseLesson(app, error, "IMPORT_FAILED", name);
       return false;
@@ -189,10 +192,10 @@ async function importPack(
   bytes: Uint8Array,
   name: string,
   options: ImportOptions,
+  latest: () => boolean,
 ): Promise<boolean> {
   const { history = "replace", quiet, opened, resume = false, fromLibrary = false } = options;
   const begun = performance.now();
-  const latest = app.imports.ask();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
   // the check holds the page, so the status is painted first
   await new Promise(resolve => setTimeout(resolve));

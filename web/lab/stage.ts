@@ -5,6 +5,8 @@ import { VornError } from "../../core/src/protocol/error.ts";
 import { logicSignalValue } from "../../core/src/run/logicSignals.ts";
 import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import type { RunSession } from "../../core/src/run/session.ts";
+import { labText } from "../i18n/labTexts.ts";
+import { formatPlainNumber } from "../i18n/numbers.ts";
 import { answersHidden } from "../page/dom.ts";
 import type { DesignKindOnStage } from "../tools/design/onStage.ts";
 import { showValues } from "../tools/stage/runValues.ts";
@@ -87,6 +89,16 @@ export function showsOutcome({ building, session, designKind }: LabApp): boolean
   return !building && session?.state === "stopped" && designKind?.shows === "outcome";
 }
 
+/** Draws the design as the finished run left it, and tells how much its deformation is enlarged. */
+export function showOutcome(app: LabApp): void {
+  redrawDesign(app);
+  const outcome: { deformationScale?: number } = app.session?.designState()?.design ?? {};
+  const scale = outcome.deformationScale ?? 0;
+  // with the answers hidden the design is drawn as it was built
+  if (scale <= 0 || answersHidden()) return;
+  app.setStatus(labText(app.lang, "st_scale", { k: formatPlainNumber(scale) }));
+}
+
 /** Draws everything again that tells what a run has shown, or no longer may. */
 export function answersChanged(app: LabApp): void {
   app.refreshUi();
@@ -95,7 +107,8 @@ export function answersChanged(app: LabApp): void {
     void app.editor?.refresh3d();
   } else {
     app.refView?.translate();
-    redrawDesign(app);
+    if (showsOutcome(app)) showOutcome(app);
+    else redrawDesign(app);
     showGuidedRun(app);
   }
 }

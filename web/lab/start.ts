@@ -18,6 +18,7 @@ import { testHook } from "./hook.ts";
 import { watchLayout } from "./layout.ts";
 import { LibraryScreen } from "./library.ts";
 import { loop } from "./loop.ts";
+import { uncoverChosen } from "./modes.ts";
 import { LessonSheet } from "./panel/sheet.ts";
 import { onPreviewMessage } from "./preview.ts";
 import { onPause, onReset, onStart, onStep } from "./running.ts";
@@ -130,7 +131,9 @@ function chooseGraphics(app: LabApp, query: URLSearchParams): void {
 async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
   const without = () => {
     byId("gl").hidden = true;
-    byId("noWebgl").hidden = false;
+    app.viewless = true;
+    uncoverChosen(app);
+    if (app.pack) app.refreshUi();
   };
   if (query.get("webgl") === "off") return without();
   try {

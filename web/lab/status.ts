@@ -51,8 +51,8 @@ export function fail(app: LabApp, error: PackProblem, text?: () => string): void
   byId<HTMLDetailsElement>("reportCard").open = true;
 }
 
-/** A file couldn't be fetched because the device has no connection. */
-class Unreachable extends Error {}
+/** A file couldn't be fetched; nothing is known about what is in it. */
+export class Unreachable extends Error {}
 
 /** Waits for what is fetched, and tells a lost connection from other failures. */
 export async function reach<Fetched>(coming: Promise<Fetched>): Promise<Fetched> {

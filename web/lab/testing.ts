@@ -15,6 +15,7 @@ function element() {
   const nothing = () => {};
   return {
     style: {},
+    options: [],
     dataset: {},
     hidden: false,
     classList: { add: nothing, remove: nothing, toggle: () => false, contains: () => false },

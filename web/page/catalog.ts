@@ -6,15 +6,15 @@ export const labBasePath = "./";
 /** The largest file that is read from disk or taken from a framing page. */
 export const maxFileBytes = 25 * 1024 * 1024;
 
-/** Loads the library's list. Without it the library is empty and the page still works. */
-export async function fetchCatalog(): Promise<readonly LessonCatalogEntry[]> {
+/** Fetches the library's list. Returns nothing when it can't be had. */
+export async function fetchCatalog(): Promise<readonly LessonCatalogEntry[] | undefined> {
   try {
     const response = await fetch(`${labBasePath}packs/catalog.json`);
     const entries: unknown = response.ok && (await response.json());
-    return Array.isArray(entries) ? entries : [];
+    return Array.isArray(entries) ? entries : undefined;
   } catch {
     // no connection to the page's own files, or not a catalogue
-    return [];
+    return undefined;
   }
 }
 

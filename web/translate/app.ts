@@ -67,7 +67,7 @@ export class TranslationWorkbench {
     watchTextLanguage(document.body);
     wire(this);
     this.render();
-    this.catalog = await catalogued;
+    this.catalog = (await catalogued) ?? [];
     renderSetup(this);
     (window as { __workbench?: object }).__workbench = testHook(this);
   }

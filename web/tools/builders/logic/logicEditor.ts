@@ -56,7 +56,7 @@ const readingPause = 200; // ms between two changes of a run's figures
 export class LogicEditor implements LessonEditor {
   readonly kind = "logic";
   readonly steps = true;
-  readonly guidedKey = "modeGuided";
+  readonly guidedKey = "modeGuidedLogic";
   readonly resultsKey = "results";
   readonly spec: LogicBuilderTask & { challenges: readonly LogicChallenge[] };
   readonly model: LogicEditModel;

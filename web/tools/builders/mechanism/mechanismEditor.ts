@@ -51,7 +51,7 @@ const rest = 200; // ms without a change
 export class MechanismEditor implements LessonEditor {
   readonly kind = "mechanism";
   readonly plane = true;
-  readonly guidedKey = "modeGuided";
+  readonly guidedKey = "modeGuidedMech";
   readonly resultsKey = "m_results";
   readonly model: MechanismEditModel;
   readonly challenges: Record<string, ChallengeState>;
