@@ -93,6 +93,7 @@ test("keys belong to the drawing that was pressed", async ({ page }) => {
       return design?.kind === "structure" ? design.nodes.length : 0;
     });
   const before = await count();
+  await openSection(page, "design");
   await tapDesign(page, "design", "node ridge");
   await page.keyboard.press("Delete");
   await expect.poll(count).toBe(before - 1);

@@ -6,8 +6,11 @@ import type { CheckIssue } from "../model/issues.ts";
 import { openPackAsDraft } from "../model/opening.ts";
 import type { DraftSource } from "../openDraft.ts";
 
+/** An editor that only shows a mechanism may put its links together more exactly. */
 const contentOf = ({ places: _places, ...lesson }: CompiledLesson): string =>
-  JSON.stringify(lesson, (_, value) => (value instanceof Map ? [...value] : value));
+  JSON.stringify(lesson, (name, value) =>
+    name === "guess" ? undefined : value instanceof Map ? [...value] : value,
+  );
 
 interface Original {
   readonly manifest: CompiledLesson["manifest"];

@@ -7,7 +7,8 @@ import type {
 } from "../../../core/src/lesson/builderTasks.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
-import { studioText } from "../../i18n/studioTexts.ts";
+import { isStudioKey, studioText } from "../../i18n/studioTexts.ts";
+import { type BilingualText, contentLanguage, writtenText } from "../model/bilingual.ts";
 import type { StudioDraft } from "../model/draft.ts";
 import { logicBuilderTask } from "../model/logic/builder.ts";
 import { logicPartName, offerOf } from "../model/logic/subject.ts";
@@ -50,7 +51,17 @@ export function mechanismMisfit(
   if (speed !== undefined && task.driver && !within(speed, task.driver.speed)) {
     return nameWithValue(lang, text("kSpeed"), formatValue(speed, "deg/s", lang));
   }
-  return task.planes.some(({ id }) => id === plane) ? undefined : text(`plane_${plane}`);
+  return task.planes.some(({ id }) => id === plane) ? undefined : planeText({ id: plane }, lang);
+}
+
+/** The name of a place where mechanisms stand: the usual one, or as an opened pack calls it. */
+export function planeText(
+  { id, label = {} }: { id: string; label?: BilingualText },
+  lang: string,
+): string {
+  const key = `plane_${id}`;
+  if (isStudioKey(key)) return studioText(lang, key);
+  return writtenText(label, contentLanguage(lang)) || labText(lang, "m_plane");
 }
 
 export function logicMisfit(

@@ -17,9 +17,11 @@ import {
   compileLesson,
   describeEngines,
   type EngineInfo,
+  modelText,
 } from "./compiler.ts";
 import { type DraftCase, draftLimits, licenseTable, type StudioDraft } from "./draft.ts";
 import { conditionsToExpression } from "./goals.ts";
+import { notesWithNumbers } from "./guide.ts";
 import { issueCategory } from "./issueCategories.ts";
 import type { CheckIssue, IssuePlace, IssueValues, StudioSection } from "./issues.ts";
 import { kindOf } from "./kinds.ts";
@@ -237,6 +239,13 @@ function checkInformation(draft: StudioDraft, check: DraftCheck): void {
     if (count > max) check.error("too_many", where, { max });
   }
   if (draft.goals.length === 0) check.advice("no_goals", { section: "goals" });
+  if (draft.noteModel !== undefined && draft.noteModel !== modelText(check.compiled)) {
+    const isFaulty = (index: number) =>
+      check.issues.some(({ where }) => where.section === "notes" && where.index === index);
+    for (const index of notesWithNumbers(draft).filter(index => !isFaulty(index))) {
+      check.advice("note_numbers", { section: "notes", field: "text", index });
+    }
+  }
   checkTexts(check);
 }
 

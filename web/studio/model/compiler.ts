@@ -219,6 +219,19 @@ export function compileLesson(
 export const shownBy = (draft: StudioDraft): string =>
   JSON.stringify(kindOf(draft).shows?.(draft) ?? null);
 
+/**
+ * What runs compute with, as text. Names make no difference, nor does where an editor leaves the
+ * links of a mechanism before they are put together.
+ */
+export function modelText({ scene, experiment, ...documents }: CompiledLesson): string {
+  const { circuit, mechanism, logic, design } = documents;
+  const { bodies, physicsMaterials, environment } = scene ?? {};
+  const physical = [bodies, physicsMaterials, environment, experiment?.stop];
+  return JSON.stringify([circuit, mechanism, logic, design, ...physical], (name, value) =>
+    name.endsWith("Key") || name === "guess" ? undefined : value,
+  );
+}
+
 /** The draft's scene; one that an opened pack has made only replaces what is seen, not what moves. */
 function sceneOf(
   draft: StudioDraft,

@@ -49,6 +49,8 @@ export interface StudioDraft {
   notes: DraftNote[];
   /** The values that an opened pack computes for its notes. */
   derived?: LessonDocument["derived"] & object;
+  /** The model for which an opened pack's notes were written, where they have numbers of their own. */
+  noteModel?: string;
   passthrough: PassthroughPart | null;
   /** How finely an opened pack computes, where it differs from other lessons of its kind. */
   determinism?: ExperimentDeterminism;

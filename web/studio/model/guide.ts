@@ -235,7 +235,13 @@ interface Settled {
   readonly lost: readonly string[];
   /** The measurements that it needs. */
   readonly measured: readonly string[];
+  /** It was written for numbers of the model that aren't among its names. */
+  readonly fixed: boolean;
 }
+
+/** Tells yes from no, or changes a unit. */
+const isNeutral = (value: number): boolean =>
+  value === 0 || Math.abs(value) === 0.5 || /^-?1e/.test(value.toExponential());
 
 /** Puts the present numbers in place of parameters that learners no longer set. */
 function settle(
@@ -245,8 +251,12 @@ function settle(
 ): Settled {
   const lost = new Set<string>();
   const measured = new Set<string>();
+  let fixed = false;
   const walk = (node: LessonExpression): LessonExpression => {
-    if (typeof node === "number") return node;
+    if (typeof node === "number") {
+      fixed ||= !isNeutral(node);
+      return node;
+    }
     if ("op" in node) return { ...node, args: node.args.map(walk) };
     if ("measure" in node) {
       measured.add(node.measure);
@@ -259,10 +269,11 @@ function settle(
       const value = computed.find(({ id }) => id === node.derived);
       for (const name of value?.lost ?? []) lost.add(name);
       for (const name of value?.measured ?? []) measured.add(name);
+      fixed ||= value?.fixed ?? false;
     }
     return node;
   };
-  return { expr: walk(expr), lost: [...lost], measured: [...measured] };
+  return { expr: walk(expr), lost: [...lost], measured: [...measured], fixed };
 }
 
 /** Each value may use those before it. */
@@ -325,6 +336,18 @@ export function openGuide(
   }
   const { derived } = lesson ?? {};
   return { tasks, notes, ...(derived ? { derived: structuredClone(derived) } : {}) };
+}
+
+/** The notes whose own numbers were written for the model that the lesson was opened with. */
+export function notesWithNumbers({ notes, derived = [] }: StudioDraft): number[] {
+  const names = { measures: new Set<string>(), params: new Set<string>(), numberOf: () => 0 };
+  const computed = settleDerived(derived, names);
+  return notes.flatMap(({ kept, text }, index) => {
+    const written = Object.values(text).flatMap(placeholders);
+    const shown = Object.entries(kept?.values ?? {}).filter(([name]) => written.includes(name));
+    const expressions = [kept?.when ?? 0, ...shown.map(([, { expr }]) => expr)];
+    return expressions.some(expr => settle(expr, names, computed).fixed) ? [index] : [];
+  });
 }
 
 /** The one of the form's two choices that comes closest to an opened pack's phases. */

@@ -14,7 +14,7 @@ export type IssueCategory = (typeof issueCategories)[number];
 /** How the codes of each category begin; the first category that fits has the code. */
 const beginnings: [IssueCategory, string][] = [
   ["info", "id_invalid version_invalid license_invalid authors_invalid no_author langs_invalid"],
-  ["texts", "text_ kept_untranslated placeholder_ key_conflict no_goals"],
+  ["texts", "text_ kept_untranslated placeholder_ note_ key_conflict no_goals"],
   [
     "references",
     "task_unknown_quantity condition_metric dmeasure_missing dparam_missing measure_part_missing " +

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import type {
   LogicBuilderTask,
   MechanismBuilderTask,
@@ -6,11 +7,11 @@ import type {
 import { buildLesson, listLessons } from "../../../core/src/node/library.ts";
 import { checkPack } from "../../../core/src/packs/check.ts";
 import { caseTableOf, checkDraft } from "./check.ts";
-import { compileLesson, describeEngines } from "./compiler.ts";
+import { compileLesson, describeEngines, modelText } from "./compiler.ts";
 import { follow } from "./design/targets.ts";
 import type { StudioDraft } from "./draft.ts";
 import { experimentOf, kindOf } from "./kinds.ts";
-import { pruneDraft } from "./pruning.ts";
+import { pruneDraft, replaceSubject } from "./pruning.ts";
 import { validateStoredDraft } from "./storedDraft.ts";
 import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "./testing/roundTrip.ts";
 
@@ -162,6 +163,35 @@ test("notes that need a measurement which is gone are named", () => {
   const named = new Set(gone.map(({ where }) => where.index));
   draft.notes = draft.notes.filter((_, index) => !named.has(index));
   expect(compile(draft).problems).toEqual([]);
+});
+
+test("notes with numbers of their own are to be read again once the model is another", () => {
+  const toRead = (draft: StudioDraft) => {
+    const { issues } = checkDraft(draft, registry);
+    return issues.flatMap(({ code, where }) => (code === "note_numbers" ? [where.index] : []));
+  };
+  for (const { name, draft } of lessons) {
+    const { noteModel } = draft;
+    if (noteModel !== undefined) expect(modelText(compile(draft)), name).toBe(noteModel);
+  }
+  const draft = copyOf("thermal-cup");
+  const [sock] = kindOf(draft).subject(draft)!.adjustables;
+  Object.assign(sock!.setting, { label: { en: "Thickness" } });
+  expect(toRead(draft)).toEqual([]);
+  (draft.design!.design as ThermalDesign).bodies[0]!.mass = 0.5;
+  expect(toRead(draft)).toEqual([1, 2]);
+});
+
+test("a setting stays with its timed change when earlier ones go", () => {
+  const draft = copyOf("logic-staircase");
+  const { parts, wires, ...board } = draft.logic!.design;
+  replaceSubject(draft, {
+    ...board,
+    parts: parts.filter(({ id }) => id !== "lower"),
+    wires: wires.filter(({ from }) => from.part !== "lower"),
+  });
+  const settings = draft.logic!.params.map(({ id, ties }) => [id, ties?.numbers[0]?.number]);
+  expect(settings).toEqual([["up", "at_1"]]);
 });
 
 test("a narrower slider loses the presets that it no longer reaches", () => {

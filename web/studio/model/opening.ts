@@ -20,10 +20,11 @@ import {
   compileLesson,
   describeEngines,
   type EngineInfos,
+  modelText,
   shownBy,
 } from "./compiler.ts";
 import { blankDraft, type KeptFile, type PassthroughPart, type StudioDraft } from "./draft.ts";
-import { openGuide, openStep, paramsInNotes, splitSteps } from "./guide.ts";
+import { notesWithNumbers, openGuide, openStep, paramsInNotes, splitSteps } from "./guide.ts";
 import { experimentOf, kindOf, type LessonKindModel, lessonKinds } from "./kinds.ts";
 import { OpenedPack, type OpeningNotice } from "./openedPack.ts";
 import { isSeen, licenseFileText, licensePath } from "./packWriter.ts";
@@ -151,6 +152,7 @@ function rebuild(
   }
   const compiled = compileLesson(draft, engines);
   if (!saysAll(meaningOf(opened.pack, kind), meaningOf(compiled, kind))) return null;
+  if (notesWithNumbers(draft).length > 0) draft.noteModel = modelText(compiled);
   forgetAutomaticTexts(draft);
   const playback = opened.pack.lesson?.playback;
   if (playback && !compiled.lesson.playback) draft.info.playback = playback.speed;

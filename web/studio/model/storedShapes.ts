@@ -181,6 +181,7 @@ export const draftMembers: { readonly required: Members; readonly optional: Memb
   optional: {
     backdrop: record({ scene, shows: text, resources: object }),
     determinism: record({ engine: text, fixedTimestep: number, integrator: text }),
+    noteModel: text,
     derived: list(record({ id: text, expr: {} })),
     teacher: record({
       knowledge: bilingualText,

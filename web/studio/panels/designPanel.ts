@@ -52,6 +52,8 @@ export interface AuthorDesk<Design extends DesignDocument = DesignDocument> {
   readonly selected: { kind: string; id: string } | null;
   /** It is the lesson's own design, not a start or a solution. */
   readonly main: boolean;
+  /** It is the solution of a challenge, in which only what learners can do counts. */
+  readonly solution: boolean;
   readonly lesson: DesignLesson;
   readonly kindPanel: DesignKindPanel;
   /** A control's id on the page, where several panels may stand. */
@@ -243,6 +245,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     const { form, lesson, main } = this.options;
     return {
       main,
+      solution: this.isSolution,
       lesson,
       model: this.model,
       get lang() {
@@ -300,10 +303,19 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     return JSON.stringify([names, run]);
   }
 
-  /** The editor's options; a solution is made of what learners can choose from. */
+  private get isSolution(): boolean {
+    return this.options.key.startsWith("solution:");
+  }
+
+  /**
+   * The editor's options; a solution is made of what learners can choose from and do. One that does
+   * more than that can be changed in every way, so that its author can take it out again.
+   */
   private offered(design: DesignDocument): EditorOptions {
-    const { key, lesson } = this.options;
-    return authorOptions(design, key.startsWith("solution:") ? lesson : undefined);
+    const { key, lesson, form } = this.options;
+    if (!this.isSolution) return authorOptions(design);
+    const checked = form.report?.challenges.find(({ id }) => key === `solution:${id}`);
+    return authorOptions(design, lesson, (checked?.editProblems.length ?? 0) > 0);
   }
 
   private repack(): void {

@@ -8,9 +8,14 @@ let pressed: { root: HTMLElement; keydown: KeyHandler } | undefined;
  */
 export function takeKeys(root: HTMLElement, keydown: KeyHandler): void {
   root.addEventListener("keydown", keydown);
-  root.addEventListener("pointerdown", () => {
+  const press = ({ target }: Event) => {
     pressed = { root, keydown };
-  });
+    const drawing = (target as Element).closest(".editor-drawing");
+    const focused = document.activeElement;
+    // what was typed counts before the drawing answers the press
+    if (drawing && focused instanceof HTMLElement && !drawing.contains(focused)) focused.blur();
+  };
+  root.addEventListener("pointerdown", press, { capture: true, passive: true });
 }
 
 addEventListener("pointerdown", () => (pressed = undefined), { capture: true, passive: true });

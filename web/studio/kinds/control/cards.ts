@@ -23,6 +23,10 @@ export function author(desk: AuthorDesk<ControlDesign>): AuthorTools {
   return { tools: () => disturbanceTool(cards), card: () => cardOf(cards) };
 }
 
+/** Learners switch the disturbances of a list, which an author puts there. */
+const mayAdd = ({ solution, model }: AuthorDesk<ControlDesign>) =>
+  !solution || model.allowed("disturbance");
+
 const hasRoom = ({ design }: LoopCards) =>
   (design.disturbances?.length ?? 0) < controlLimits.disturbances;
 
@@ -33,7 +37,7 @@ function addDisturbance(copy: ControlDesign): void {
 }
 
 const disturbanceTool = (cards: LoopCards) =>
-  hasRoom(cards)
+  mayAdd(cards.desk) && hasRoom(cards)
     ? cards.tool(
         "k_addDisturbance",
         disturbanceIcon,

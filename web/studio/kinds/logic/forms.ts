@@ -41,6 +41,7 @@ import {
   logicQuantities,
 } from "../../model/logic/lesson.ts";
 import { logicMetricTable } from "../../model/logic/metrics.ts";
+import { keepChanges } from "../../model/logic/schedule.ts";
 import {
   authorLogicTask,
   isInput,
@@ -181,7 +182,7 @@ function schedule(form: FormContext, lesson: LogicLesson) {
       })}
       ${removeButton(form, {
         run: () => {
-          schedule.splice(i, 1);
+          keepChanges(lesson, change => change !== entry);
           pruneDraft(form.draft);
         },
       })}

@@ -14,12 +14,12 @@ import { button, field, howto, numbers } from "../../form/fields.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
-import { mechanismMisfit } from "../../issues/misfits.ts";
+import { mechanismMisfit, planeText } from "../../issues/misfits.ts";
 import { ownId } from "../../model/builtLesson.ts";
 import {
   authorMechanismTask,
   mechanismBuilderTask,
-  mechanismPlanes,
+  offeredPlanes,
 } from "../../model/mechanism/builder.ts";
 import {
   emptyMechanism,
@@ -254,9 +254,9 @@ function limits(form: FormContext, { builder }: MechanismLesson) {
     ${checkField(form, {
       label: form.text("kPlanes"),
       where: at("editor", "planes"),
-      rows: [...mechanismPlanes.keys()].map(value => ({
-        value,
-        text: form.text(`plane_${value}`),
+      rows: offeredPlanes(builder).map(plane => ({
+        value: plane.id,
+        text: planeText(plane, form.lang),
       })),
       ids: "kpl",
       chosen: builder.planes,

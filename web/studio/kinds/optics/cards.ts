@@ -28,7 +28,7 @@ const icons = {
 /** The author's tools and cards for an optical bench. */
 export function author(desk: AuthorDesk<OpticsDesign>): AuthorTools {
   const cards = new Cards(desk);
-  return { tools: () => tools(cards), card: () => cardOf(cards) };
+  return { tools: () => (desk.solution ? nothing : tools(cards)), card: () => cardOf(cards) };
 }
 
 function tools(cards: BenchCards) {

@@ -20,7 +20,7 @@ const bodyIcon = { d: "M4 7h11v11H4ZM19 3v6M16 6h6" };
 /** The author's tools and cards for a heat network. */
 export function author(desk: AuthorDesk<ThermalDesign>): AuthorTools {
   const cards = new Cards(desk);
-  return { tools: () => bodyTool(cards), card: () => cardOf(cards) };
+  return { tools: () => (desk.solution ? nothing : bodyTool(cards)), card: () => cardOf(cards) };
 }
 
 const free = ({ design, desk }: HeatCards, prefix: string): string => {

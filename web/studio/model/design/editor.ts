@@ -29,16 +29,20 @@ export function learnerOptions({
 
 /**
  * The author's own editor allows everything. In the solution for a lesson's learners it offers the
- * choices that they have.
+ * choices that they have, and what they can do unless `free`.
  */
-export function authorOptions(design: DesignDocument, solved?: DesignLesson): DesignEditorOptions {
+export function authorOptions(
+  design: DesignDocument,
+  solved?: DesignLesson,
+  free = false,
+): DesignEditorOptions {
   const { operations } = designKindRules(design.kind).editing;
   const choices: Partial<DesignEditorOptions> = solved ? learnerOptions(solved) : {};
   const { program: _limited, ...lists } = choices;
   return {
     ...designProfile(design.kind).authorOptions(design),
     ...lists,
-    operations: [...operations],
+    operations: [...((!free && choices.operations) || operations)],
   };
 }
 

@@ -127,8 +127,17 @@ function compileDocument(
 
 const mostVisuals = 400; // that a scene may have
 
-/** The author's board, without what only a learner's own run lights up. */
+/** Finding the ways of many wires takes long, and most edits are about something else. */
 function sceneOf({ design }: LogicLesson): SceneDocument {
+  const text = JSON.stringify(design);
+  if (latest?.text !== text) latest = { text, scene: drawnScene(design) };
+  return latest.scene;
+}
+
+let latest: { text: string; scene: SceneDocument } | undefined;
+
+/** The author's board, without what only a learner's own run lights up. */
+function drawnScene(design: LogicLesson["design"]): SceneDocument {
   const scene = packScene(logicScene(design, authorLogicTask, authorOffer));
   const shown = scene.visuals.filter(({ logic }) => !logic?.signal.startsWith("@"));
   // the pins of a large circuit give way to its wires

@@ -22,6 +22,7 @@ import {
   newLogicLesson,
 } from "./lesson.ts";
 import { openLogic } from "./open.ts";
+import { keepChanges } from "./schedule.ts";
 import { logicSubject, logicTunables, offeredClockPeriods } from "./subject.ts";
 
 const { boolean, list, mapOf, nullable, number, oneOf, record, text } = shape;
@@ -112,11 +113,11 @@ function newSetting({ target, value, positions }: TunableValue<LogicTarget>): Va
 
 /** Removes the timed changes and names of parts that are gone, and what learners had of them. */
 function pruneParts(lesson: LogicLesson, before: LogicDesign): void {
-  const { design, schedule, names, pressed, builder } = lesson;
+  const { design, names, pressed, builder } = lesson;
   const has = (id: string) => design.parts.some(part => part.id === id);
   const lost = before.parts.map(({ id }) => id).filter(id => !has(id));
   if (lost.length === 0) return;
-  lesson.schedule = schedule.filter(({ input }) => has(input));
+  keepChanges(lesson, ({ input }) => has(input));
   lesson.names = Object.fromEntries(Object.entries(names).filter(([id]) => has(id)));
   if (pressed) lesson.pressed = pressed.filter(has);
 

@@ -8,7 +8,6 @@ import {
 } from "../../../../core/src/builders/mechanism/offer.ts";
 import { partPoints } from "../../../../core/src/builders/mechanism/plane.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
-import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type {
   MechanismBuilderTask,
   MechanismDesign,
@@ -73,11 +72,10 @@ export function learnersWorkshop(lesson: BuilderLesson): MechanismWorkshop {
   const { workshop, ...builder } = lesson.builder;
   const after = formWorkshop(lesson);
   if (!workshop) return after;
-  const opened = settingsOf(workshop);
-  const before = formWorkshop({ ...lesson, builder: { ...builder, ...opened } });
+  const before = formWorkshop({ ...lesson, builder: { ...builder, ...settingsOf(workshop) } });
   return {
     ...withChanges(workshop, before, after),
-    planes: sameValue(opened.planes, builder.planes) ? workshop.planes : after.planes,
+    planes: builder.planes.length > 0 ? after.planes : workshop.planes,
     palette: listWithChanges(workshop.palette, before.palette, after.palette, ({ type }) => type),
   };
 }
@@ -110,7 +108,7 @@ export function settingsOf({
     length: length ? choice(length) : usual.length,
     joints: [...joints],
     operations: [...operations],
-    planes: planes.map(({ id }) => id).filter(id => mechanismPlanes.has(id)),
+    planes: planes.map(({ id }) => id),
     speed: driver ? choice(driver.speed) : usual.speed,
     turns: run?.turns ?? usual.turns,
     maxJoints: maxJoints ?? usual.maxJoints,
@@ -121,11 +119,12 @@ export function settingsOf({
 export function formWorkshop(lesson: BuilderLesson): MechanismWorkshop {
   const { builder } = lesson;
   const { supports, links, sliders, maxJoints, turns } = builder;
-  const planes = builder.planes.length > 0 ? builder.planes : ["front"];
+  const offered = offeredPlanes(builder);
+  const planes = builder.planes.flatMap(id => offered.find(plane => plane.id === id) ?? []);
   // a slider without a slide is as useless as a slide without a slider
   const slides = sliders > 0 && builder.joints.includes("prismatic");
   return {
-    planes: planes.map(id => ({ ...plane(id), label: planeName(id) })),
+    planes: planes.length > 0 ? planes : offered.slice(0, 1),
     area: learnerArea(lesson),
     palette: [
       ...(supports > 0 ? [{ type: "support" as const, max: supports }] : []),
@@ -142,6 +141,15 @@ export function formWorkshop(lesson: BuilderLesson): MechanismWorkshop {
     driver: { speed: numberChoice(builder.speed) },
     run: { turns },
   };
+}
+
+/** The planes that learners can get: those of the opened pack, and the usual ones. */
+export function offeredPlanes({
+  workshop,
+}: Pick<MechanismBuilderSettings, "workshop">): MechanismWorkshop["planes"] {
+  const own = workshop?.planes ?? [];
+  const usual = [...mechanismPlanes.keys()].filter(id => !own.some(plane => plane.id === id));
+  return [...own, ...usual.map(id => ({ ...plane(id), label: planeName(id) }))];
 }
 
 const plane = (id: string): WorkingPlane => ({

@@ -11,7 +11,7 @@ import type { ValueSetting } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import { halfAsMuchAgain, halfToTwice, newSlider } from "../offeredNumbers.ts";
 import * as shape from "../storedShapes.ts";
-import { mechanismDeterminism, mechanismPlanes } from "./builder.ts";
+import { mechanismDeterminism } from "./builder.ts";
 import { checkMechanism } from "./check.ts";
 import { compileMechanism, prepareMechanism } from "./compile.ts";
 import { type MechanismLesson, type MechanismTarget, newMechanismLesson } from "./lesson.ts";
@@ -71,7 +71,7 @@ const storedLesson = record(
         length: numberChoice,
         joints: list(text),
         operations: list(text),
-        planes: list(oneOf(...mechanismPlanes.keys())),
+        planes: list(text),
         speed: numberChoice,
         turns: number,
         maxJoints: number,

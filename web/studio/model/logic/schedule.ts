@@ -1,0 +1,35 @@
+import type { LogicLesson, LogicScheduleEntry } from "./lesson.ts";
+
+/**
+ * Takes the other timed changes out of the lesson. What learners set goes by a change's position and
+ * goes along with its change.
+ */
+export function keepChanges(
+  lesson: LogicLesson,
+  keep: (change: LogicScheduleEntry) => boolean,
+): void {
+  const left = lesson.schedule.filter(keep);
+  const places = new Map(
+    lesson.schedule.map((change, i) => [String(i + 1), String(left.indexOf(change) + 1)]),
+  );
+  lesson.schedule.splice(0, lesson.schedule.length, ...left);
+  const moved = (param: LogicLesson["params"][number]) => {
+    const { target, ties } = param;
+    if (target.obj === "change") target.id = places.get(target.id) ?? target.id;
+    for (const one of ties?.numbers ?? []) {
+      const place = places.get(/^at_(\d+)$/.exec(one.number)?.[1] ?? "");
+      if (place !== undefined) one.number = `at_${place}`;
+    }
+  };
+  lesson.params.forEach(moved);
+  lesson.noteParams?.forEach(moved);
+  for (const { values } of lesson.cases) {
+    // in order, so that each one's new name is free by then
+    for (const [from, to] of places) {
+      const value = values[`at_${from}`];
+      if (from === to || value === undefined) continue;
+      delete values[`at_${from}`];
+      if (to !== "0") values[`at_${to}`] = value;
+    }
+  }
+}
