@@ -1,3 +1,5 @@
+import { finish } from "../../core/src/protocol/steps.ts";
+import { workFor } from "../page/slices.ts";
 import { type CheckReport, checkDraftSteps } from "./model/check.ts";
 import type { CheckIssue } from "./model/issues.ts";
 import { placeKey } from "./model/issueVisibility.ts";
@@ -37,11 +39,7 @@ export class Checking {
   /** Checks the draft to the end while the page waits. */
   now(): CheckReport {
     clearTimeout(this.timer);
-    const steps = checkDraftSteps(...this.draft());
-    for (;;) {
-      const { done, value } = steps.next();
-      if (done) return this.keep(value);
-    }
+    return this.keep(finish(checkDraftSteps(...this.draft())));
   }
 
   /** Another draft is open: what was found no longer holds. */
@@ -54,17 +52,11 @@ export class Checking {
 
   private work(steps: ReturnType<typeof checkDraftSteps>): void {
     const begun = performance.now();
-    let spent = 0;
-    let left = slice;
-    while (spent < left) {
-      const { done, value } = steps.next();
-      if (done) {
-        // drawing what was found takes a while itself
-        this.timer = setTimeout(() => this.keep(value));
-        return;
-      }
-      left = value === "long" ? slice / 2 : slice;
-      spent = performance.now() - begun;
+    const end = workFor(steps, slice);
+    if (end) {
+      // drawing what was found takes a while itself
+      this.timer = setTimeout(() => this.keep(end.value));
+      return;
     }
     this.timer = setTimeout(() => {
       // a long check must not keep back what was written meanwhile

@@ -34,7 +34,7 @@ import type { KindForms } from "./index.ts";
 export interface ProfileForms<Design extends DesignDocument> {
   /** Begins the keys of the kind's own texts: `th` of `thIntro` and `thop_power`. */
   letters: string;
-  makePanel: unknown;
+  makePanel: DesignKindTools["makePanel"];
   author(desk: AuthorDesk<Design>): AuthorTools;
   /** Fields for the lesson's design as a whole. */
   settings?(form: FormContext, design: Design): unknown;
@@ -49,7 +49,7 @@ export function profileForms<Design extends DesignDocument>(kind: ProfileForms<D
   return designForms({
     intro: `${letters}Intro`,
     // panels and cards only ever get designs of their own kind
-    tools: { makePanel, author } as unknown as DesignKindTools,
+    tools: { makePanel, author },
     design: (form, lesson) => html`${settings?.(form, lesson.design as Design)}
       ${timing(form, lesson)}${nameFields(form, lesson)}`,
     options(form, lesson) {
@@ -128,9 +128,15 @@ export function nameFields(
 export function materialChecks<Material extends { id: string }>(
   form: FormContext,
   design: { materials?: Material[] },
-  offer: { ids: readonly string[]; textPrefix: string; record(id: string): Material },
+  offer: {
+    ids: readonly string[];
+    textPrefix: string;
+    record(id: string): Material;
+    /** The design needs its list of materials, even an empty one. */
+    listNeeded?: true;
+  },
 ): TemplateResult {
-  const { ids, textPrefix, record } = offer;
+  const { ids, textPrefix, record, listNeeded } = offer;
   const present = (design.materials ?? []).map(({ id }) => id);
   return checkField(form, {
     label: form.text("k_materials"),
@@ -148,7 +154,7 @@ export function materialChecks<Material extends { id: string }>(
           ...materials.filter(({ id }) => chosen.includes(id) || !ids.includes(id)),
           ...chosen.filter(id => !present.includes(id)).map(record),
         ];
-        if (left.length > 0 || copy.kind === "thermal") Object.assign(copy, { materials: left });
+        if (left.length > 0 || listNeeded) Object.assign(copy, { materials: left });
         else delete (copy as { materials?: Material[] }).materials;
       }),
   });

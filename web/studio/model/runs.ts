@@ -5,6 +5,7 @@ import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../core/src/protocol/steps.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
+import { RecentResults } from "../../../core/src/run/recentResults.ts";
 import type { ParameterValues } from "../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
 
@@ -15,8 +16,7 @@ export type RunOutcome =
 
 /** A draft is checked after every edit, and most edits leave most runs as they were. */
 const keptRuns = 512;
-const ticksWithoutPause = 50;
-const runs = new WeakMap<EngineRegistry, Map<string, RunOutcome>>();
+const runs = new WeakMap<EngineRegistry, RecentResults<RunOutcome>>();
 
 /** Runs the lesson's experiment for many sets of values; equal runs are made only once. */
 export class CaseRunner {
@@ -24,25 +24,23 @@ export class CaseRunner {
   private readonly registry: EngineRegistry;
   private readonly validateTraffic: boolean;
   private readonly simulation: string;
-  private readonly known: Map<string, RunOutcome>;
+  private readonly known: RecentResults<RunOutcome>;
 
   constructor(pack: LessonPack, registry: EngineRegistry, validateTraffic: boolean) {
     this.pack = pack;
     this.registry = registry;
     this.validateTraffic = validateTraffic;
     this.simulation = platform().sha256Hex(JSON.stringify(simulationOf(pack)));
-    this.known = runs.get(registry) ?? new Map();
+    this.known = runs.get(registry) ?? new RecentResults(keptRuns);
     runs.set(registry, this.known);
   }
 
   *run(values: ParameterValues): Steps<RunOutcome> {
     const key = this.simulation + JSON.stringify(values);
-    const outcome = this.known.get(key) ?? (yield* this.runOnce(values));
-    // the longest unused is the first to go
-    this.known.delete(key);
-    this.known.set(key, outcome);
-    const [oldest] = this.known.keys();
-    if (this.known.size > keptRuns && oldest !== undefined) this.known.delete(oldest);
+    const known = this.known.get(key);
+    if (known) return known;
+    const outcome = yield* this.runOnce(values);
+    this.known.keep(key, outcome);
     return outcome;
   }
 
@@ -50,12 +48,7 @@ export class CaseRunner {
     try {
       const { pack, registry, validateTraffic } = this;
       const session = new RunSession(pack, registry, values, { validateTraffic });
-      yield "long";
-      session.start();
-      while (session.state === "running") {
-        session.step();
-        if (session.tick % ticksWithoutPause === 0) yield;
-      }
+      yield* session.runSteps();
       const measured = session.measurements();
       session.reset();
       return { measured, error: null };

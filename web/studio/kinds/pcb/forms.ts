@@ -7,7 +7,6 @@ import { folded } from "../../form/folded.ts";
 import { checkField, valueList } from "../../form/offers.ts";
 import type { DesignEditorSettings, DesignLesson } from "../../model/design/lesson.ts";
 import { footprintLibrary } from "../../model/design/pcb.ts";
-import type { DesignKindTools } from "../../panels/designPanel.ts";
 import { exactNumbers, nameField } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { byId } from "../profileCards.ts";
@@ -19,7 +18,7 @@ const mostWidths = 4;
 
 export const forms = designForms({
   intro: "bIntro",
-  tools: { makePanel, author } as unknown as DesignKindTools,
+  tools: { makePanel, author },
   design(form, lesson) {
     const design = lesson.design as PcbDesign;
     const netKeys = design.nets.flatMap(({ nameKey }) => nameKey ?? []);

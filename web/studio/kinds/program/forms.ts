@@ -9,7 +9,6 @@ import { folded } from "../../form/folded.ts";
 import { bilingual } from "../../model/bilingual.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
 import { programNameKeys } from "../../model/design/program.ts";
-import type { DesignKindTools } from "../../panels/designPanel.ts";
 import { nameField, programOf, runLength } from "../designFields.ts";
 import { designForms } from "../designForms.ts";
 import { nameFields } from "../profileForms.ts";
@@ -19,7 +18,7 @@ import { timeline } from "./timeline.ts";
 
 export const forms = designForms({
   intro: "pIntro",
-  tools: { makePanel: makePanel as DesignKindTools["makePanel"] },
+  tools: { makePanel },
   design: (form, lesson) => html`<h3>${form.text("pSignals")}</h3>
     ${signals(form, lesson)}
     <h3>${form.text("pTest")}</h3>

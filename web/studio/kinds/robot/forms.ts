@@ -12,7 +12,6 @@ import { folded } from "../../form/folded.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
 import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
-import type { DesignKindTools } from "../../panels/designPanel.ts";
 import { type ExactNumber, exactNumbers, nameField, runLength } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { byId } from "../profileCards.ts";
@@ -26,7 +25,7 @@ import { robotOptions } from "./options.ts";
 
 export const forms = designForms({
   intro: "rIntro",
-  tools: { makePanel, author } as unknown as DesignKindTools,
+  tools: { makePanel, author },
   design(form, lesson) {
     const design = lesson.design as RobotDesign;
     const { robot, program } = design;

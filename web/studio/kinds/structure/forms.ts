@@ -9,7 +9,6 @@ import { valueInput } from "../../form/valueInput.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignEditorSettings } from "../../model/design/lesson.ts";
 import { nodeName, structureMaterials, supportTypes } from "../../model/design/structure.ts";
-import type { DesignKindTools } from "../../panels/designPanel.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { LearnersEditor, nameFields } from "../profileForms.ts";
 import { author } from "./cards.ts";
@@ -20,7 +19,7 @@ const mostChoices = 6;
 
 export const forms = designForms({
   intro: "dIntro",
-  tools: { makePanel, author } as unknown as DesignKindTools,
+  tools: { makePanel, author },
   design: (form, lesson) => html`${checkbox(form, {
     id: "dSelfWeight",
     label: form.text("dSelfWeight"),

@@ -25,6 +25,7 @@ export const forms = profileForms<ThermalDesign>({
       ids: [...thermalMaterials.keys()],
       textPrefix: "tmat_",
       record: thermalMaterialRecord,
+      listNeeded: true,
     })}
   </div>`,
   options(editor) {

@@ -19,6 +19,7 @@ import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import { finish, type Steps } from "../../../../core/src/protocol/steps.ts";
 import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
+import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
 import { type LabelPair, lessonLanguages } from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";
@@ -256,8 +257,7 @@ export function mechanismEditorPack(task: MechanismBuilderTask): LessonPack {
   });
 }
 
-const analyses = new Map<string, MechanismAnalysis>();
-const keptAnalyses = 64;
+const analyses = new RecentResults<MechanismAnalysis>(64);
 let ownRegistry: EngineRegistry | undefined;
 
 /**
@@ -279,8 +279,6 @@ export function* cachedMechanismAnalysisSteps(
   ownRegistry ??= createEngineRegistry();
   const context = { pack: mechanismEditorPack(task), registry: registry ?? ownRegistry };
   const analysis = yield* analyseMechanismSteps(context, design, task, offerOf(task));
-  const [oldest] = analyses.keys();
-  if (analyses.size >= keptAnalyses && oldest !== undefined) analyses.delete(oldest);
-  analyses.set(key, analysis);
+  analyses.keep(key, analysis);
   return analysis;
 }
