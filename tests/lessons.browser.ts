@@ -57,7 +57,8 @@ for (const { name, group, title } of catalog) {
     await expect(values.first()).toHaveText(/\d|yes|no/);
     const shown = await values.allTextContents();
     if (name !== "inclined-plane") await expect(page.locator("#explain p").first()).toBeVisible();
-    expect(await hook(page, lab => lab.colours())).toBeGreaterThan(2);
+    // the 3D view may come after the run
+    await expect.poll(() => hook(page, lab => lab.colours())).toBeGreaterThan(2);
 
     await page.locator("#btnMore").click();
     await page.locator("#btnFiles").click();

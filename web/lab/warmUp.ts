@@ -1,4 +1,5 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
+import { readZipArchive } from "../../core/src/packs/archive.ts";
 import { resolveVisualLinks } from "../../core/src/run/resolve.ts";
 import { fetchPack } from "../page/catalog.ts";
 import type { LabApp } from "./app.ts";
@@ -12,9 +13,7 @@ import { makeLessonRun } from "./running.ts";
 export async function warmUp(app: LabApp): Promise<void> {
   const [sample] = app.catalog;
   if (app.pack || !sample) return;
-  const { readZipArchive, loadPack, designKindNames, fetchDesignKind } = await import(
-    "../tools/lessonCode.ts"
-  );
+  const { loadPack, designKindNames, fetchDesignKind } = await import("../tools/lessonCode.ts");
   const bytes = await fetchPack(sample.file);
 
   let pack: LessonPack | null = null;

@@ -2,7 +2,6 @@
 // page's code. The library needs none of it, so the page fetches this module by itself.
 
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import { readZipArchive } from "../../core/src/packs/archive.ts";
 import { schemaByName } from "../../core/src/packs/schemas.ts";
 import { installCoreServices } from "../../core/src/packs/services.ts";
 import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
@@ -27,4 +26,3 @@ export { loadPack } from "../../core/src/packs/loadPack.ts";
 export { runExpectedCase } from "../../core/src/run/designRuns.ts";
 export { createEngineRegistry } from "../../core/src/run/engines.ts";
 export { designKindScenes, fetchDesignKind } from "./design/kinds.ts";
-export { readZipArchive };
