@@ -7,7 +7,8 @@ export default defineConfig({
   testMatch: "**/*.browser.ts",
   outputDir: "test-results",
   fullyParallel: true,
-  workers: 4,
+  // drawing in 3D without a graphics card takes more than one processor a page
+  workers: "50%",
   timeout: 60_000,
   reporter: [["list"]],
   use: {
