@@ -11,7 +11,7 @@ import { type ValueInput, valueInput } from "../form/valueInput.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
 import { runTime } from "../model/design/subject.ts";
 import { commitDesign } from "./designForms.ts";
-import type { NumberMember } from "./profileCards.ts";
+import type { NumberMember } from "./valueCards.ts";
 
 await styleSheet(sheet);
 

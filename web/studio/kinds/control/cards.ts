@@ -11,7 +11,7 @@ import {
 } from "../../../../core/src/engines/control-systems/document.ts";
 import { controllerTypes } from "../../model/design/control.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { type CardField, Cards, cardPart, checkRow, takeOut, tidy } from "../profileCards.ts";
+import { type CardField, Cards, cardPart, checkRow, takeOut, tidy } from "../valueCards.ts";
 
 type LoopCards = Cards<ControlDesign>;
 

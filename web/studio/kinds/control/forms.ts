@@ -19,8 +19,8 @@ import {
   controlTunableFields,
 } from "../../model/design/control.ts";
 import { listOption } from "../../model/design/profile.ts";
-import { cardPart } from "../profileCards.ts";
-import { type LearnersEditor, profileForms } from "../profileForms.ts";
+import { type LearnersEditor, networkForms } from "../networkForms.ts";
+import { cardPart } from "../valueCards.ts";
 import { author } from "./cards.ts";
 
 type LoopEditor = LearnersEditor<ControlDesign>;
@@ -31,7 +31,7 @@ const bounds = ["min", "max", "step_"] as const;
 const mostDisturbances = 4;
 const newDisturbance: ControlDisturbance = { t: 100, value: -10, at: "input" };
 
-export const forms = profileForms<ControlDesign>({
+export const forms = networkForms<ControlDesign>({
   letters: "ct",
   makePanel,
   author,

@@ -7,7 +7,7 @@ import type {
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, checkRow, editsOf, takeOut } from "../profileCards.ts";
+import { byId, Cards, checkRow, editsOf, takeOut } from "../valueCards.ts";
 
 type PipeCards = Cards<FluidDesign>;
 

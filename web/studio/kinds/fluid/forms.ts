@@ -17,13 +17,13 @@ import {
 } from "../../model/design/fluid.ts";
 import { uniqueNumbers } from "../../model/design/profile.ts";
 import { commitDesign } from "../designForms.ts";
-import { profileForms } from "../profileForms.ts";
+import { networkForms } from "../networkForms.ts";
 import { author } from "./cards.ts";
 
 const liquids = [...liquidTable.keys()];
 const ownLiquid = "own";
 
-export const forms = profileForms<FluidDesign>({
+export const forms = networkForms<FluidDesign>({
   letters: "fl",
   makePanel,
   author,

@@ -14,7 +14,7 @@ import type { IconDrawing } from "../../../tools/widgets/icons.ts";
 import { opticalMaterials } from "../../model/design/optics.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, type CardField, Cards, editsOf, takeOut, tidy } from "../profileCards.ts";
+import { byId, type CardField, Cards, editsOf, takeOut, tidy } from "../valueCards.ts";
 
 type BenchCards = Cards<OpticsDesign>;
 

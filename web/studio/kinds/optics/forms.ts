@@ -13,10 +13,10 @@ import {
   opticsOptionLists,
 } from "../../model/design/optics.ts";
 import { commitDesign } from "../designForms.ts";
-import { materialChecks, profileForms } from "../profileForms.ts";
+import { materialChecks, networkForms } from "../networkForms.ts";
 import { author, materialRows } from "./cards.ts";
 
-export const forms = profileForms<OpticsDesign>({
+export const forms = networkForms<OpticsDesign>({
   letters: "op",
   makePanel,
   author,

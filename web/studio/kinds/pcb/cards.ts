@@ -9,7 +9,7 @@ import { footprintLibrary } from "../../model/design/pcb.ts";
 import { givenName } from "../../model/design/profile.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, editsOf } from "../profileCards.ts";
+import { byId, Cards, editsOf } from "../valueCards.ts";
 import { removePart, setNet } from "./nets.ts";
 
 const icons = {

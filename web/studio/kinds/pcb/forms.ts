@@ -9,8 +9,8 @@ import type { DesignEditorSettings, DesignLesson } from "../../model/design/less
 import { footprintLibrary } from "../../model/design/pcb.ts";
 import { exactNumbers, nameField } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
-import { byId } from "../profileCards.ts";
-import { LearnersEditor, nameFields } from "../profileForms.ts";
+import { LearnersEditor, nameFields } from "../networkForms.ts";
+import { byId } from "../valueCards.ts";
 import { author } from "./cards.ts";
 import { keepNets } from "./nets.ts";
 

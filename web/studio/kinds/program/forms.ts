@@ -11,7 +11,7 @@ import type { DesignLesson } from "../../model/design/lesson.ts";
 import { programNameKeys } from "../../model/design/program.ts";
 import { nameField, programOf, runLength } from "../designFields.ts";
 import { designForms } from "../designForms.ts";
-import { nameFields } from "../profileForms.ts";
+import { nameFields } from "../networkForms.ts";
 import { programOptions } from "./options.ts";
 import { signals } from "./signals.ts";
 import { timeline } from "./timeline.ts";

@@ -20,7 +20,7 @@ import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
 import { learnersDesign } from "../../panels/designPanel.ts";
 import { commitProgram, nameField, programOf } from "../designFields.ts";
-import { byId } from "../profileCards.ts";
+import { byId } from "../valueCards.ts";
 import { changeOf } from "./timeline.ts";
 
 const lists = ["inputs", "outputs", "variables"] as const;

@@ -11,7 +11,7 @@ import { writtenInput } from "../../form/valueInput.ts";
 import { formatInputNumber, parseValue } from "../../model/values.ts";
 import { type ExactNumber, exactNumbers } from "../designFields.ts";
 import { commitDesign } from "../designForms.ts";
-import { byId, takeOut } from "../profileCards.ts";
+import { byId, takeOut } from "../valueCards.ts";
 
 // The exact numbers of what stands on the field. Most is drawn with the tools over the field.
 

@@ -13,7 +13,7 @@ import {
 } from "../../model/design/structure.ts";
 import { cardNumber } from "../../panels/cards.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, editsOf } from "../profileCards.ts";
+import { byId, Cards, editsOf } from "../valueCards.ts";
 
 type TrussCards = Cards<StructureDesign>;
 

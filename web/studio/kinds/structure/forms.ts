@@ -10,7 +10,7 @@ import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignEditorSettings } from "../../model/design/lesson.ts";
 import { nodeName, structureMaterials, supportTypes } from "../../model/design/structure.ts";
 import { commitDesign, designForms } from "../designForms.ts";
-import { LearnersEditor, nameFields } from "../profileForms.ts";
+import { LearnersEditor, nameFields } from "../networkForms.ts";
 import { author } from "./cards.ts";
 
 /** Their names are the same in all lessons. */

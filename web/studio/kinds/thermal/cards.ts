@@ -11,7 +11,7 @@ import {
 import { thermalMaterials } from "../../model/design/thermal.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, cardPart, checkRow, editsOf, takeOut, tidy } from "../profileCards.ts";
+import { byId, Cards, cardPart, checkRow, editsOf, takeOut, tidy } from "../valueCards.ts";
 
 type HeatCards = Cards<ThermalDesign>;
 

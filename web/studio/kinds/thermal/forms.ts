@@ -12,10 +12,10 @@ import {
   thermalOptionLists,
 } from "../../model/design/thermal.ts";
 import { commitDesign } from "../designForms.ts";
-import { materialChecks, profileForms } from "../profileForms.ts";
+import { materialChecks, networkForms } from "../networkForms.ts";
 import { author, materialRows } from "./cards.ts";
 
-export const forms = profileForms<ThermalDesign>({
+export const forms = networkForms<ThermalDesign>({
   letters: "th",
   makePanel,
   author,

@@ -31,7 +31,7 @@ import type { KindForms } from "./index.ts";
 
 // The forms of heat networks, optical benches, pipe networks and control loops.
 
-export interface ProfileForms<Design extends DesignDocument> {
+export interface NetworkForms<Design extends DesignDocument> {
   /** Begins the keys of the kind's own texts: `th` of `thIntro` and `thop_power`. */
   letters: string;
   makePanel: DesignKindTools["makePanel"];
@@ -44,7 +44,7 @@ export interface ProfileForms<Design extends DesignDocument> {
   options(editor: LearnersEditor<Design>): unknown;
 }
 
-export function profileForms<Design extends DesignDocument>(kind: ProfileForms<Design>): KindForms {
+export function networkForms<Design extends DesignDocument>(kind: NetworkForms<Design>): KindForms {
   const { letters, makePanel, author, settings, options } = kind;
   return designForms({
     intro: `${letters}Intro`,
@@ -170,7 +170,7 @@ export class LearnersEditor<Design extends DesignDocument> {
   constructor(
     readonly form: FormContext,
     readonly lesson: DesignLesson,
-    private readonly moreOffers?: ProfileForms<Design>["offers"],
+    private readonly moreOffers?: NetworkForms<Design>["offers"],
   ) {}
 
   /** The design with which learners begin. */
