@@ -12,7 +12,8 @@ export function designFault(design: DesignDocument, location = "design"): Refusa
     return null;
   } catch (thrown) {
     // a document may be too broken for the checks themselves
-    return { why: { reason: "value" }, ...refusalFrom(thrown) };
+    const refusal = refusalFrom(thrown);
+    return { ...refusal, why: refusal.why ?? { reason: "value" } };
   }
 }
 

@@ -109,8 +109,9 @@ export abstract class KindPanel<
   }
 
   refusalText(refusal: Refusal): string {
-    const general = generalReasons(refusal, this.reasonWords);
-    return this.ownReason(refusal) ?? general ?? this.text("ref_value");
+    return (
+      this.ownReason(refusal) ?? generalReasons(refusal, this.reasonWords) ?? this.text("ref_value")
+    );
   }
 
   /** The same where the reason is the kind's own, else null. */

@@ -2,7 +2,7 @@ import { EngineError } from "../../protocol/engine.ts";
 import { roundTo } from "../../protocol/math.ts";
 
 /** What the mechanism builder tells of a refusal: the driver's angle in degrees, where there is one. */
-export type MechanismReason = {
+type MechanismReason = {
   readonly reason: "cannotAssemble" | "deadCentre";
   readonly angle: number;
 };

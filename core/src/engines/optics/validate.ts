@@ -41,7 +41,7 @@ export function validateOpticsDesign(design: OpticsDesign): void {
     refuseOptics(
       `the bench is at most ${opticsLimits.bench} cm on each side`,
       "bench",
-      outside(sideRange),
+      outOfBounds(0, opticsLimits.bench),
     );
   }
   if (bench.n !== undefined && !inRange(bench.n, indexRange)) {

@@ -68,8 +68,8 @@ export class LogicEditor implements LessonEditor {
    * drawn.
    */
   analysis: LogicPreview;
-  /** Lets go of a button whose press the run has yet to take at that tick. */
-  private letGoNext: { tick: number; letGo(): void } | undefined;
+  /** Buttons, by id, that are let go once the run has gone beyond the tick of their press. */
+  private readonly letGoNext = new Map<string, { tick: number; letGo(): void }>();
   /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
   attempted = false;
   /** The last change ended a run. */
@@ -315,14 +315,17 @@ export class LogicEditor implements LessonEditor {
   private pressPart(id: string): Release | undefined {
     const session = this.model.typeOf(id) === "button" ? this.sessionOf(id) : undefined;
     if (!session) return undefined;
+    // pressed again, it is held until this press ends
+    this.letGoNext.delete(id);
     this.setLive(session, id, 1);
     const pressed = session.tick;
     return () => {
       const letGo = () => {
         if (this.sessionOf(id) === session) this.setLive(session, id, 0);
       };
-      if (this.playing && session.tick === pressed) this.letGoNext = { tick: pressed, letGo };
-      else letGo();
+      if (this.playing && session.tick === pressed) {
+        this.letGoNext.set(id, { tick: pressed, letGo });
+      } else letGo();
     };
   }
 
@@ -499,9 +502,10 @@ export class LogicEditor implements LessonEditor {
   afterFrame(session: RunSession): void {
     const { run } = this;
     if (!run || session !== this.running) return;
-    if (this.letGoNext && session.tick > this.letGoNext.tick) {
-      this.letGoNext.letGo();
-      this.letGoNext = undefined;
+    for (const [id, { tick, letGo }] of this.letGoNext) {
+      if (session.tick <= tick) continue;
+      this.letGoNext.delete(id);
+      letGo();
     }
     run.countEdges(performance.now());
     this.showSignals();

@@ -129,8 +129,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         if (distance > within) continue;
         const nearer = (nearest?.distance ?? Number.POSITIVE_INFINITY) - distance;
         const beside = Math.abs(nearer) <= this.cm(1);
-        const better = beside && nearest && this.ed.canMove(id) !== this.ed.canMove(nearest.id);
-        if (better ? this.ed.canMove(id) : nearer >= 0) nearest = { kind, id, distance };
+        const oneStays = beside && nearest && this.ed.canMove(id) !== this.ed.canMove(nearest.id);
+        if (oneStays ? this.ed.canMove(id) : nearer >= 0) nearest = { kind, id, distance };
       }
     }
     return nearest && { kind: nearest.kind, id: nearest.id };

@@ -269,9 +269,12 @@ export class OpticsPanel
 
   override keydown(event: KeyboardEvent): boolean {
     const { selected } = this.ed;
-    const tools: Readonly<Record<string, OpticsTool>> = { m: "mirror", l: "lens" };
+    const tools = new Map<string, OpticsTool>([
+      ["m", "mirror"],
+      ["l", "lens"],
+    ]);
     const letter = letterOf(event);
-    const tool = Object.hasOwn(tools, letter) ? tools[letter] : undefined;
+    const tool = tools.get(letter);
     if (letter === "r" && selected) {
       const way = event.shiftKey ? -1 : 1;
       this.attempt(() => this.ed.turn(selected.kind, selected.id, way));

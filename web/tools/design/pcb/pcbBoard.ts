@@ -597,7 +597,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       const alone = signed.every(other => Math.hypot(other.x - x, other.y - y) > 2 * r);
       if (alone) signed.push(issue);
       const [signX, signY] = alone ? placeOfSign(x, y) : [x, y];
-      return svg`<g class="drc-mark ${severity}" data-issue=${i}>
+      return svg`<g class="drc-mark answer ${severity}" data-issue=${i}>
         <circle class="ring" cx=${x} cy=${y} r=${r} />
         ${
           alone

@@ -170,9 +170,11 @@ export class ThermalPanel
   }
 
   override keydown(event: KeyboardEvent): boolean {
-    const tools: Readonly<Record<string, ThermalTool>> = { l: "link", t: "sensor" };
-    const letter = letterOf(event);
-    const tool = Object.hasOwn(tools, letter) ? tools[letter] : undefined;
+    const tools = new Map<string, ThermalTool>([
+      ["l", "link"],
+      ["t", "sensor"],
+    ]);
+    const tool = tools.get(letterOf(event));
     if (!tool || !this.ed.offers(tool)) return super.keydown(event);
     this.ed.setTool(tool);
     return true;
