@@ -316,6 +316,25 @@ test("of two pages with the same lesson, the one that only looked goes on with t
   expect(editors.at(-1)?.design).toBe(2);
 });
 
+test("a lesson that is chosen while the page follows another one opens all the same", async () => {
+  const { app, store } = pagelessLab();
+  const lesson = buildLesson("first");
+  await open(app, lesson);
+  const changedAt = new Date(Date.now() + 1000).toISOString();
+  await store.save({ ...currentProject(app), changedAt });
+  let arrive = (_: Response) => {};
+  vi.stubGlobal("fetch", () => new Promise<Response>(resolve => (arrive = resolve)));
+  const chosen = app.openSample("second");
+  const following = app.work.follow();
+  await vi.advanceTimersByTimeAsync(10);
+  await following;
+  expect(app.work.changedAt).toBe(changedAt);
+  arrive(new Response(buildLesson("second") as BodyInit));
+  await vi.advanceTimersByTimeAsync(10);
+  await chosen;
+  expect(app.pack?.manifest.id).toBe("org.vornalis.test.second");
+});
+
 test("an experiment that was saved by hand comes back, and another begins anew", async () => {
   vi.stubGlobal("sessionStorage", new TabStorage());
   const { app } = pagelessLab();

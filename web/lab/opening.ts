@@ -36,6 +36,8 @@ export interface ImportOptions extends OpenOptions {
   quiet?: boolean;
   /** It is the library's own pack, which its address leads back to. */
   fromLibrary?: boolean;
+  /** Nobody asked for it: it opens while this holds, and what was asked for still opens after it. */
+  unasked?: () => boolean;
 }
 
 /** Project files carry their pack as text, which is a third longer than its bytes. */
@@ -63,8 +65,12 @@ export class Imports {
     while (this.busy) await this.settled;
   }
 
-  /** Opens a pack, during which nothing else may be opened. */
-  async open(opening: () => Promise<boolean>): Promise<boolean> {
+  /** Opens a pack, one after the other, if it is still wanted when its turn comes. */
+  async open(wanted: () => boolean, opening: () => Promise<boolean>): Promise<boolean> {
+    // of several asked for at once, the first learns here that it isn't the last
+    do await this.settled;
+    while (this.busy);
+    if (!wanted()) return false;
     this.busy = true;
     const opened = opening().finally(() => {
       this.busy = false;
@@ -165,10 +171,8 @@ export async function importBytes(
     await app.imports.idle();
     return importTranslation(app, bytes, name);
   }
-  const latest = app.imports.ask();
-  await app.imports.idle();
-  if (!latest()) return false;
-  return app.imports.open(async () => {
+  const latest = options.unasked ?? app.imports.ask();
+  return app.imports.open(latest, async () => {
     try {
       return await importPack(app, bytes, name, options, latest);
     } catch (error) {

@@ -123,9 +123,12 @@ export class SavedWork {
     const latest = await earlierWork(app, { pack, bytes, fromLibrary, resume: true });
     if (app.lesson !== lesson || app.imports.busy) return;
     if (latest && changeTime(latest.project) > this.changedAt) {
-      const options = { fromLibrary, resume: true, quiet: true, history: "none" } as const;
+      const followed = await app.importBytes(bytes, "saved project", {
+        ...{ fromLibrary, resume: true, quiet: true, history: "none" },
+        unasked: () => app.lesson === lesson,
+      });
       // an edit may have come between
-      if (await app.importBytes(bytes, "saved project", options)) await this.follow();
+      if (followed) await this.follow();
     } else if (saves.state === "saved" && !latest?.stored) {
       this.markChanged();
     }

@@ -110,7 +110,10 @@ const editor = (form: FormContext, lesson: DesignLesson, { options, tools }: Des
       ${designChallenges(form, lesson, tools)}`,
   );
 
-/** Changes the lesson's design by an edit that the drawing can undo. A refusal is said; tells whether the edit was kept. */
+/**
+ * Changes the lesson's design by an edit that the drawing can undo. A refusal is said; tells whether
+ * the edit was kept.
+ */
 export function commitDesign<Design extends DesignDocument>(
   form: FormContext,
   edit: (copy: Design) => void,

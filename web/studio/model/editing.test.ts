@@ -1,4 +1,8 @@
 import { expect, test } from "vitest";
+import type {
+  ProgramDesign,
+  ProgramTestChange,
+} from "../../../core/src/engines/automation/document.ts";
 import type { FluidDesign } from "../../../core/src/engines/fluid-networks/document.ts";
 import type { StructureDesign } from "../../../core/src/engines/structures/document.ts";
 import { addOption, freeValues, setControl } from "./adjusting.ts";
@@ -103,6 +107,38 @@ test("what was set and measured on a removed thing goes with it", () => {
   const left = { ...logic.design, parts: parts.filter(({ id }) => id !== "sensor1"), wires: [] };
   replaceSubject({ ...newDraft("logic"), logic }, left);
   expect([logic.schedule, logic.params, Object.keys(logic.names)]).toEqual([[], [], ["lamp1"]]);
+});
+
+test("what learners set of a program's test goes along with its change", () => {
+  const draft = designDraft("program");
+  const lesson = draft.design;
+  const design = lesson.design as ProgramDesign;
+  const changes = [1, 2, 3].map(t => ({ t, input: "button" }));
+  const withChanges = (...list: ProgramTestChange[]) => ({ ...design, test: { changes: list } });
+  const [first, second, third] = changes as [
+    ProgramTestChange,
+    ProgramTestChange,
+    ProgramTestChange,
+  ];
+  lesson.design = withChanges(first, second, third);
+  const [param] = lesson.params;
+  const target = (id: string) => ({ obj: "change", id, field: "t" });
+  lesson.params = ["0", "2"].map(id => ({ ...param!, target: target(id) }));
+  lesson.cases[0]!.values = { test1_t: 1.5, test3_t: 3.5 };
+  lesson.ownIds = { "change:2:t": "late" };
+  const set = () => [lesson.params.map(one => one.target.id), lesson.cases[0]!.values];
+
+  replaceSubject(draft, withChanges(first, third));
+  expect(set()).toEqual([["0", "1"], { test1_t: 1.5, test2_t: 3.5 }]);
+  expect(lesson.ownIds).toEqual({ "change:1:t": "late" });
+  // a new time moves a change behind the other
+  replaceSubject(draft, withChanges(third, { ...first, t: 4 }));
+  expect(set()).toEqual([["1", "0"], { test2_t: 1.5, test1_t: 3.5 }]);
+  replaceSubject(draft, withChanges({ ...first, t: 4 }));
+  expect(set()).toEqual([["0"], { test1_t: 1.5 }]);
+  const { test: _none, ...untested } = design;
+  replaceSubject(draft, untested);
+  expect(set()).toEqual([[], {}]);
 });
 
 test.each(kinds)("a lesson can go on as one of the kind %s", kind => {

@@ -41,7 +41,10 @@ function newParam(
 
 /** Removes settings that no longer suit their part: only a switch can be opened and closed. */
 export function pruneControls(experiment: ElectricalExperiment): void {
-  experiment.params = experiment.params.filter(
+  const { params } = experiment;
+  const kept = params.filter(
     ({ part, control }) => (partOf(experiment, part)?.type === "switch") === (control === "switch"),
   );
+  // the form's fields hold on to the list
+  params.splice(0, params.length, ...kept);
 }

@@ -7,6 +7,7 @@ import { compileDesignLesson } from "./compile.ts";
 import { newDesignLesson } from "./lesson.ts";
 import { newDesignSetting } from "./newSetting.ts";
 import { openDesignLesson, wholeDesigns } from "./open.ts";
+import { positionsFollow } from "./positions.ts";
 import { designDeterminism, designLessonKinds, designProfile } from "./profiles.ts";
 import { learnersFollow } from "./solutions.ts";
 import { designNumbers, designSubject } from "./subject.ts";
@@ -87,7 +88,11 @@ export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(k
     freeValues: ({ design }) =>
       design ? freeNumbers(design, designNumbers(design), newDesignSetting) : [],
     // the draft's own design is of the same kind
-    follow: ({ design }, before) => design && learnersFollow(design, before as DesignDocument),
+    follow: ({ design }, before) => {
+      if (!design) return;
+      positionsFollow(design, before as DesignDocument);
+      learnersFollow(design, before as DesignDocument);
+    },
     open: openDesignLesson,
     spelledOut: wholeDesigns,
     // the Lab draws the design itself; the scene only stands behind it

@@ -1,4 +1,8 @@
-import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import {
+  type DesignDocument,
+  type DesignKind,
+  designKindRules,
+} from "../../../../core/src/designs/kinds.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { LabelPair } from "../bilingual.ts";
 import { targetKey } from "../builtLesson.ts";
@@ -13,16 +17,16 @@ export interface Place {
   readonly pointer: string;
 }
 
-/** Finds the object that has the target's member; null when the design no longer has it. */
-export function findTarget(design: DesignDocument, { obj, id }: DesignTarget): Place | null {
-  const way = entryOf(designProfile(design.kind).places, obj);
+/** The way to the object that has the target's member. */
+export function wayTo(kind: DesignKind, { obj, id }: DesignTarget): string | undefined {
   const ids = id.split(".");
-  return way === undefined
-    ? null
-    : follow(
-        design,
-        way.replace(/\*/g, () => ids.shift() ?? ""),
-      );
+  return entryOf(designProfile(kind).places, obj)?.replace(/\*/g, () => ids.shift() ?? "");
+}
+
+/** Finds the object that has the target's member; null when the design no longer has it. */
+export function findTarget(design: DesignDocument, target: DesignTarget): Place | null {
+  const way = wayTo(design.kind, target);
+  return way === undefined ? null : follow(design, way);
 }
 
 export function follow(design: DesignDocument, way: string): Place | null {

@@ -23,6 +23,13 @@ export function keepChanges(
   };
   lesson.params.forEach(moved);
   lesson.noteParams?.forEach(moved);
+  if (lesson.ownIds) {
+    const keyNow = (key: string) =>
+      key.replace(/(?<=^change:)\d+/, place => places.get(place) ?? place);
+    lesson.ownIds = Object.fromEntries(
+      Object.entries(lesson.ownIds).map(([key, id]) => [keyNow(key), id]),
+    );
+  }
   for (const { values } of lesson.cases) {
     // in order, so that each one's new name is free by then
     for (const [from, to] of places) {

@@ -35,8 +35,8 @@ export function fillTrial(
 const mostInputs = 4;
 
 /**
- * Adds a trial with every setting of the solution's first four switches and sensors, and fills it. The trial
- * stays when the solution can't fill it yet.
+ * Adds a trial with every setting of the solution's first four switches and sensors, and fills it.
+ * The trial stays when the solution can't fill it yet.
  */
 export function addTruthTable(
   lesson: LogicLesson,
