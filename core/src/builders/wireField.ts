@@ -22,13 +22,23 @@ interface Run {
   net: string;
 }
 
+interface Box {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+/** What a wire mustn't touch or had better keep off, within a part of the board. */
 interface Foreign {
+  within: Box;
   spots: readonly Point[];
   runs: readonly Run[];
+  obstacles: readonly WireObstacle[];
 }
 
 const near = 0.12; // board units within which two things seem to touch
-const patience = 200; // more ways tried for one that keeps off the words as well
+const patience = 100; // more ways tried for one that keeps off the words as well
 const confusing = 1000; // the cost of seeming joined to another net
 const costs = { symbol: 10, words: 1 };
 
@@ -55,7 +65,8 @@ export class WireField {
 
   /** Whether a wire of the net would seem joined to another net or to a symbol on this way. */
   confuses(way: readonly Point[], net: string): boolean {
-    return touches(way, this.foreign(way, net), 1) > 0 || this.coveredBy(way) >= costs.symbol;
+    const foreign = this.foreign(way, net, 0);
+    return touches(way, foreign, 1) > 0 || costOf(way, foreign) >= costs.symbol;
   }
 
   /** The first way that has nothing in it, or the one that has the least. All have the same ends. */
@@ -66,9 +77,10 @@ export class WireField {
     let left = patience;
     for (const way of ways) {
       if (least < costs.symbol && left-- === 0) break;
-      foreign ??= this.foreign(way, net);
+      // the ways grow slowly, so what lies around one serves many
+      if (!foreign || !holds(foreign.within, way)) foreign = this.foreign(way, net, 2);
       const touched = confusing * touches(way, foreign, least / confusing);
-      const trouble = touched < least ? touched + this.coveredBy(way) : touched;
+      const trouble = touched < least ? touched + costOf(way, foreign) : touched;
       if (trouble >= least) continue;
       clearest = way;
       least = trouble;
@@ -77,27 +89,63 @@ export class WireField {
     return clearest;
   }
 
-  /** What a wire of the net between these ends mustn't touch. */
-  private foreign(way: readonly Point[], net: string): Foreign {
+  /** What is in a wire's way, up to a distance around it. */
+  private foreign(way: readonly Point[], net: string, reach: number): Foreign {
+    const within = boxAround(way, reach);
+    const meets = ({ x0, y0, x1, y1 }: Box) =>
+      x1 >= within.x0 - near &&
+      x0 <= within.x1 + near &&
+      y1 >= within.y0 - near &&
+      y0 <= within.y1 + near;
     const ends = [way[0]!, way.at(-1)!];
     return {
+      within,
       // what lies on the wire's own end can't be kept off
       spots: this.spots
-        .filter(spot => spot.net !== net && !ends.some(end => distance(spot.at, end) < 1e-6))
+        .filter(
+          ({ at, net: of }) =>
+            of !== net &&
+            meets({ x0: at[0], y0: at[1], x1: at[0], y1: at[1] }) &&
+            !ends.some(end => distance(at, end) < 1e-6),
+        )
         .map(({ at }) => at),
-      runs: this.runs.filter(run => run.net !== net),
+      runs: this.runs.filter(
+        ({ from, to, net: of }) => of !== net && meets(boxAround([from, to], 0)),
+      ),
+      obstacles: this.obstacles.filter(({ x, y, half: [w, h] }) =>
+        meets({ x0: x - w, y0: y - h, x1: x + w, y1: y + h }),
+      ),
     };
   }
+}
 
-  /** The cost of the symbols and words that a way runs through. */
-  private coveredBy(way: readonly Point[]): number {
-    let cost = 0;
-    for (const obstacle of this.obstacles) {
-      const covers = way.some((to, i) => i > 0 && runsThrough(way[i - 1]!, to, obstacle));
-      if (covers) cost += costs[obstacle.kind];
-    }
-    return cost;
+function boxAround(way: readonly Point[], reach: number): Box {
+  const box = {
+    x0: Number.POSITIVE_INFINITY,
+    y0: Number.POSITIVE_INFINITY,
+    x1: Number.NEGATIVE_INFINITY,
+    y1: Number.NEGATIVE_INFINITY,
+  };
+  for (const [x, y] of way) {
+    box.x0 = Math.min(box.x0, x - reach);
+    box.y0 = Math.min(box.y0, y - reach);
+    box.x1 = Math.max(box.x1, x + reach);
+    box.y1 = Math.max(box.y1, y + reach);
   }
+  return box;
+}
+
+const holds = ({ x0, y0, x1, y1 }: Box, way: readonly Point[]) =>
+  way.every(([x, y]) => x >= x0 && x <= x1 && y >= y0 && y <= y1);
+
+/** The cost of the symbols and words that a way runs through. */
+function costOf(way: readonly Point[], { obstacles }: Foreign): number {
+  let cost = 0;
+  for (const obstacle of obstacles) {
+    const covers = way.some((to, i) => i > 0 && runsThrough(way[i - 1]!, to, obstacle));
+    if (covers) cost += costs[obstacle.kind];
+  }
+  return cost;
 }
 
 /** Counts the places at which a way seems joined to something; enough is enough. */

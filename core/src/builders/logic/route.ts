@@ -120,9 +120,16 @@ export function routeLogicWires(
 
 const labelHalf = [1, 0.35] as const; // half the room of a part's name, which stands over it
 const lane = 0.25; // between two wires side by side
-const lanes = 16; // that a wire tries beyond its ends
+/** How far a wire looks for a way: stubs of so many lengths, lanes beyond its ends. Most find one nearby. */
+const searches = [
+  { stubs: 1, lanes: 4 },
+  { stubs: 3, lanes: 16 },
+] as const;
 
-/** The ways on the board with at most two bends between a stub at either end, the shortest first. */
+/**
+ * The ways on the board with at most two bends between a stub at either end, the shortest of each
+ * search first.
+ */
 function* otherWays(
   design: LogicDesign,
   offer: LogicOffer,
@@ -137,7 +144,7 @@ function* otherWays(
       heading: logicPortHeading(type, part, port),
     };
   }) as [PortEnd, PortEnd];
-  const ways: { points: BoardPoint[]; length: number }[] = [];
+  let ways: { points: BoardPoint[]; length: number }[] = [];
   const add = (aside: number, ...points: BoardPoint[]) => {
     // of ways with the same length, the one that turns last
     let length = 1e-3 * aside;
@@ -153,23 +160,25 @@ function* otherWays(
     }
     ways.push({ points, length });
   };
-  const stubs = [1, 2, 3].map(n => n * lane);
-  for (const leaving of stubs) {
-    for (const entering of stubs) {
-      const out = move(start.at, start.heading, leaving);
-      const into = move(end.at, end.heading, entering);
-      for (const axis of [0, 1] as const) {
-        const [low, high] = [Math.min(out[axis], into[axis]), Math.max(out[axis], into[axis])];
-        const size = axis === 0 ? width : height;
-        for (let at = low - lanes * lane; at <= high + lanes * lane; at += lane) {
-          if (at < -0.25 || at > size + 0.25) continue;
-          const across = ([x, y]: BoardPoint): BoardPoint => (axis === 0 ? [at, y] : [x, at]);
-          add(Math.abs(at - into[axis]), start.at, out, across(out), across(into), into, end.at);
+  for (const { stubs, lanes } of searches) {
+    ways = [];
+    for (let leaving = lane; leaving <= stubs * lane; leaving += lane) {
+      for (let entering = lane; entering <= stubs * lane; entering += lane) {
+        const out = move(start.at, start.heading, leaving);
+        const into = move(end.at, end.heading, entering);
+        for (const axis of [0, 1] as const) {
+          const [low, high] = [Math.min(out[axis], into[axis]), Math.max(out[axis], into[axis])];
+          const size = axis === 0 ? width : height;
+          for (let at = low - lanes * lane; at <= high + lanes * lane; at += lane) {
+            if (at < -0.25 || at > size + 0.25) continue;
+            const across = ([x, y]: BoardPoint): BoardPoint => (axis === 0 ? [at, y] : [x, at]);
+            add(Math.abs(at - into[axis]), start.at, out, across(out), across(into), into, end.at);
+          }
         }
       }
     }
+    for (const { points } of ways.sort((a, b) => a.length - b.length)) yield straighten(points);
   }
-  for (const { points } of ways.sort((a, b) => a.length - b.length)) yield straighten(points);
 }
 
 interface PortEnd {
