@@ -1,3 +1,4 @@
+import { freeId } from "../../tools/editing/freeId.ts";
 import { unitSymbol } from "../../tools/texts/units.ts";
 import {
   type BilingualText,
@@ -186,11 +187,9 @@ export function firstFreeId(
   prefix: string,
   ...lists: (readonly { readonly id: string }[] | ((id: string) => boolean) | undefined)[]
 ): string {
-  const isTaken = (id: string) =>
-    lists.some(list => (typeof list === "function" ? list(id) : list?.some(one => one.id === id)));
-  let n = 1;
-  while (isTaken(`${prefix}${n}`)) n++;
-  return `${prefix}${n}`;
+  return freeId(prefix, id =>
+    lists.some(list => (typeof list === "function" ? list(id) : list?.some(one => one.id === id))),
+  );
 }
 
 export const versionPattern =

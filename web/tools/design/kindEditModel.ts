@@ -1,5 +1,6 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
+import { freeId } from "../editing/freeId.ts";
 import type { DesignEdits, EditorOptions } from "./designModel.ts";
 
 export interface Selection {
@@ -133,9 +134,6 @@ export abstract class KindEditModel<
    */
   protected nextId(prefix: string, ...taken: (readonly { id: string }[] | undefined)[]): string {
     const ids = new Set(taken.flatMap(list => (list ?? []).map(({ id }) => id)));
-    let number = 1;
-    const isTaken = (id: string) => ids.has(id) || this.model.taken(id);
-    while (isTaken(`${prefix}${number}`)) number++;
-    return `${prefix}${number}`;
+    return freeId(prefix, id => ids.has(id) || this.model.taken(id));
   }
 }

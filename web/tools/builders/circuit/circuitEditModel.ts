@@ -17,6 +17,7 @@ import type {
 import { reachable } from "../../../../core/src/protocol/reachable.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { type CommitOptions, EditableDesign } from "../../editing/editableDesign.ts";
+import { freeId } from "../../editing/freeId.ts";
 
 export type CircuitRefusal =
   "not_allowed" | "palette_max" | "board_edge" | "same_port" | "already_connected" | "wire_max";
@@ -97,10 +98,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   /** The first free id of the form `prefix` and a number. */
   nextId(prefix: string): string {
-    const isTaken = (id: string) => this.part(id) || this.wire(id) || this.taken(id);
-    let n = 1;
-    while (isTaken(`${prefix}${n}`)) n++;
-    return `${prefix}${n}`;
+    return freeId(prefix, (id: string) => this.part(id) || this.wire(id) || this.taken(id));
   }
 
   countOf(type: CircuitPartType): number {

@@ -21,6 +21,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { EditableDesign } from "../../editing/editableDesign.ts";
+import { freeId } from "../../editing/freeId.ts";
 
 export type LogicRefusal =
   | "not_allowed"
@@ -115,10 +116,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
 
   /** The first free id of the form `prefix` and a number. */
   nextId(prefix: string): string {
-    const isTaken = (id: string) => this.part(id) || this.wire(id) || this.taken(id);
-    let n = 1;
-    while (isTaken(`${prefix}${n}`)) n++;
-    return `${prefix}${n}`;
+    return freeId(prefix, (id: string) => this.part(id) || this.wire(id) || this.taken(id));
   }
 
   dirOf({ part: id, port }: LogicPortRef): "in" | "out" | null {

@@ -32,6 +32,7 @@ import type {
 import { radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { EditableDesign } from "../../editing/editableDesign.ts";
+import { freeId } from "../../editing/freeId.ts";
 import { closeJoints } from "./closeJoints.ts";
 
 export type MechanismRefusal =
@@ -144,10 +145,7 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
   }
 
   nextId(prefix: string): string {
-    const isTaken = (id: string) => this.part(id) || this.joint(id) || this.taken(id);
-    let n = 1;
-    while (isTaken(`${prefix}${n}`)) n++;
-    return `${prefix}${n}`;
+    return freeId(prefix, (id: string) => this.part(id) || this.joint(id) || this.taken(id));
   }
 
   // Parts
