@@ -1,4 +1,12 @@
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -72,6 +80,21 @@ test("a lesson's texts keep a number and its unit on one line", () => {
   ]);
 });
 
+test("tells which member of a lesson's document is wrong", () => {
+  const library = join(folder, "misspelt");
+  for (const part of ["common", "thermal/direction.json", "thermal/thermal-cup"]) {
+    cpSync(join(lessons, part), join(library, part), { recursive: true });
+  }
+  const lesson = join(library, "thermal/thermal-cup");
+  const design = JSON.parse(readFileSync(join(lesson, "design.json"), "utf8"));
+  design.bodies[0].mas = 1;
+  writeFileSync(join(lesson, "design.json"), JSON.stringify(design));
+  expect(runVornpack(["check", lesson])).toBe(1);
+  expect(lines.at(-1)).toBe(
+    "          unknown property 'mas' (at design/design.json#/bodies/0/mas)",
+  );
+});
+
 test("lists what it built, and no lesson twice", () => {
   const library = join(folder, "lessons");
   const output = join(folder, "packs");
@@ -99,4 +122,12 @@ test("lists what it built, and no lesson twice", () => {
   cpSync(slope, join(library, "mechanics/steep"), { recursive: true });
   expect(build()).toEqual({ code: 1, catalog: first.catalog });
   expect(readFileSync(pack)).toEqual(bytes);
+
+  // the packs of lessons that are gone go too, but not a teacher's own
+  const own = file("packs/own.vornpack", samplePack());
+  for (const name of ["steep", "inclined-plane"]) {
+    rmSync(join(library, "mechanics", name), { recursive: true });
+  }
+  expect(build()).toEqual({ code: 0, catalog: [] });
+  expect([pack, own].map(existsSync)).toEqual([false, true]);
 });

@@ -17,6 +17,7 @@ import { archiveLimits } from "../packs/archive.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
 import { messageOf, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { SchemaViolation } from "../protocol/schema.ts";
 import { createEngineRegistry } from "../run/engines.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
 import { findLooseUnits } from "./looseUnits.ts";
@@ -94,6 +95,11 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
     // stack trace
     const isTheirs = error instanceof VornError || (error instanceof Error && "syscall" in error);
     console.log(`  failed  ${isTheirs ? error.message : inspect(error)}`);
+    if (error instanceof SchemaViolation) {
+      for (const { message, pointer } of error.others) {
+        console.log(`          ${message} (at ${error.location}#${pointer})`);
+      }
+    }
   }
   return undefined;
 }
@@ -138,10 +144,8 @@ export function buildLibrary(lessons: string, output: string): number {
   const catalog: LessonCatalogEntry[] = [];
   let faults = 0;
   mkdirSync(output, { recursive: true });
-  // remove the packs of lessons that no longer exist
-  for (const file of readdirSync(output)) {
-    if (file.endsWith(".vornpack")) rmSync(join(output, file));
-  }
+  // lessons may have gone since the last build
+  for (const file of lastBuilt(output)) rmSync(join(output, file));
   for (const { group, name } of listLessons(lessons)) {
     console.log(`${group}/${name}`);
     const lesson = reportLesson(() => buildLesson(lessons, group, name, registry));
@@ -161,4 +165,14 @@ export function buildLibrary(lessons: string, output: string): number {
   writeFileSync(join(output, "catalog.json"), `${JSON.stringify(catalog, null, 2)}\n`);
   console.log(`${catalog.length} lessons built, ${faults} refused`);
   return faults === 0 ? 0 : 1;
+}
+
+/** The packs in a folder that its catalogue names. Any others may be somebody's own. */
+function lastBuilt(folder: string): string[] {
+  const path = join(folder, "catalog.json");
+  // searched as text, since an interrupted build may leave half a catalogue
+  const catalog = existsSync(path) ? readFileSync(path, "utf8") : "";
+  return readdirSync(folder).filter(
+    file => file.endsWith(".vornpack") && catalog.includes(`"${file}"`),
+  );
 }

@@ -489,17 +489,24 @@ function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** Throws the first violation of the named schema, if there is one. */
+/**
+ * A document that breaks its schema. The message is that of the first error, which may only tell that
+ * no alternative matches; those after it tell why.
+ */
+export class SchemaViolation extends VornError {
+  constructor(
+    first: SchemaError,
+    readonly others: readonly SchemaError[],
+    readonly location: string,
+  ) {
+    const why = [first, ...others].find(error => error.why)?.why ?? { reason: "value" };
+    const message = `${first.message} (+${others.length} more)`;
+    super("SCHEMA_VIOLATION", message, `${location}#${first.pointer}`, why);
+  }
+}
+
+/** Throws when the value breaks the named schema. */
 export function validateAgainstSchema(value: unknown, schema: string, location: string): void {
-  const errors = validateJson(value, loadSchema(schema));
-  const [first, ...others] = errors;
-  if (!first) return;
-  // the first may only tell that no alternative matches, and those after it why
-  const why = errors.find(error => error.why)?.why ?? { reason: "value" };
-  throw new VornError(
-    "SCHEMA_VIOLATION",
-    `${first.message} (+${others.length} more)`,
-    `${location}#${first.pointer}`,
-    why,
-  );
+  const [first, ...others] = validateJson(value, loadSchema(schema));
+  if (first) throw new SchemaViolation(first, others, location);
 }

@@ -85,6 +85,14 @@ test("a cube pushed up a slope that would hold it stays where it stops", () => {
   }
 });
 
+test("a slope exactly as steep as static friction can hold doesn't let a cube slide", () => {
+  for (const angle of [10, 37, 45]) {
+    const scene = slope(Math.tan((angle * Math.PI) / 180), angle);
+    for (const material of scene.physicsMaterials) material.kineticFriction = 0.1;
+    expect(step(load(scene), 1000).bodies?.[1]).toMatchObject({ sleeping: true });
+  }
+});
+
 test("a restored snapshot goes on as the run did, on the face that was left since", () => {
   const scene = slope(0, 60);
   const client = load(scene);

@@ -49,6 +49,8 @@ interface ContactEvent {
 const restThreshold = 1e-12; // m/s
 /** Larger than the rounding error of a velocity along a rotated face. */
 const leavingThreshold = 1e-9; // m/s
+/** Lets friction hold a body whose slope is exactly as steep as it can hold, despite rounding. */
+const slack = 1 + 1e-12;
 
 /**
  * Boxes that stand on, slide down or fall off static boxes. Bodies don't turn and don't meet each
@@ -202,7 +204,7 @@ function advanceBody(body: MovingBody, gravity: Vector3, dt: number): void {
   const sliding = alongFace(body.velocity, normal);
 
   // static friction holds a body that stands still
-  const held = vectorLength(pull) <= staticFriction * load;
+  const held = vectorLength(pull) <= staticFriction * load * slack;
   if (held && vectorLength(sliding) < restThreshold) {
     body.velocity = [0, 0, 0];
     body.resting = true;
