@@ -13,9 +13,11 @@ export default defineConfig({
   reporter: [["list"]],
   use: {
     ...devices["Desktop Chrome"],
+    // a page of its own for each test takes half as long again: what a test stores is cleared after it
+    reuseContext: true,
     baseURL: `http://localhost:${port}`,
     launchOptions: {
-      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+      executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium-headless-shell",
       // WebGL 2 without a graphics card; the page itself is drawn faster without it
       args: [
         "--use-angle=swiftshader",

@@ -27,6 +27,9 @@ export function installPackages() {
   run("npm", ["ci", "--no-audit", "--no-fund"], { shell: process.platform === "win32" });
 }
 
+/** Chromium without windows and menus, which take a third of the processor time of a test. */
+const shell = "chromium-headless-shell";
+
 /**
  * Returns the path of a Chromium for the browser tests. Installs one on Debian when run as root.
  */
@@ -39,21 +42,21 @@ export function findChromium() {
   if (debian && process.getuid?.() === 0) {
     console.log("Installing Chromium for the browser tests…");
     run("apt-get", ["update", "-qq"]);
-    run("apt-get", ["install", "-y", "-qq", "chromium"], {
+    run("apt-get", ["install", "-y", "-qq", shell], {
       env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
     });
   }
   return (
     chromiumOnPath() ??
     fail(
-      "The browser tests need Chromium: install it (on Debian: apt-get install chromium) or name its program in CHROMIUM.",
+      `The browser tests need Chromium: install it (on Debian: apt-get install ${shell}) or name its program in CHROMIUM.`,
     )
   );
 }
 
 function chromiumOnPath() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
+  for (const name of [shell, "chromium", "chromium-browser", "google-chrome"]) {
     const found = spawnSync("which", [name], { encoding: "utf8" });
     if (found.status === 0) return found.stdout.trim();
   }

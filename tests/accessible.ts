@@ -5,7 +5,8 @@ import { expect } from "./page.ts";
 /** Nothing on the page keeps a screen reader out, and nothing is wider than the page. */
 export async function expectAccessible(page: Page, place: string): Promise<void> {
   // the page has no frames, for which the check would open another page each time
-  const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
+  const axe = new AxeBuilder({ page }).setLegacyMode().options({ resultTypes: ["violations"] });
+  const { violations } = await axe.analyze();
   const found = violations.map(({ id, nodes }) => [id, nodes.map(node => node.html)]);
   const wider = await page.evaluate(() =>
     [document.documentElement, document.getElementById("empty")].some(
