@@ -96,7 +96,7 @@ test("the network is built with the keyboard alone", async ({ page }) => {
   await press("l");
   await jumpTo("body Computer chip");
   await press("Enter");
-  await jumpTo("surroundings the surroundings");
+  await jumpTo("surroundings");
   await press("Enter Escape");
   expect((await read(page)).design.links.at(-1)).toMatchObject({ a: "chip", b: "ambient" });
 

@@ -441,7 +441,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     if (view === "3d") this.scene.seen();
   }
 
-  private sceneChanged(): void {
+  sceneChanged(): void {
     this.scene.changed(this.chosenView === "3d");
   }
 

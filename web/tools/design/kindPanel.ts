@@ -5,6 +5,7 @@ import type { BodyPose } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import { factRow, type OfferedValues, offeredRow } from "../editing/cardRows.ts";
+import { letterOf } from "../editing/editKeys.ts";
 import { sameValue } from "../editing/offered.ts";
 import type { Tool } from "../editing/toolbar.ts";
 import type { DesignScene } from "../stage/scenes.ts";
@@ -62,6 +63,8 @@ export abstract class KindPanel<
   protected abstract readonly reasons: ReasonWriter;
   /** Whole sentences for what stops a run of the kind. */
   protected readonly stops?: ReasonWriter;
+  /** The names of the buttons that choose a tool, by the letter that does the same. */
+  protected readonly toolKeys: ReadonlyMap<string, string> = new Map();
   private idPrefix = "";
 
   constructor(ui: KindPanelHost<Design, Options>, ed: Ed) {
@@ -194,7 +197,10 @@ export abstract class KindPanel<
 
   /** Handles the keys that all kinds share. */
   keydown(event: KeyboardEvent): boolean {
-    if (event.key === "Escape") this.ed.cancel();
+    const button = this.toolKeys.get(letterOf(event));
+    const tool = button && this.tools().find(({ id }) => id === this.id(button));
+    if (tool) tool.run();
+    else if (event.key === "Escape") this.ed.cancel();
     else if (event.key === "Delete" || event.key === "Backspace") this.removeSelected();
     else return false;
     return true;

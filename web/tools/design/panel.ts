@@ -33,7 +33,8 @@ export interface DesignPanelHost<
   translate(): void;
   /** Gives the 3D view while it shows this design. Absent in the Studio, which has none. */
   readonly hostApi?: { view(): View3D | undefined };
-  refresh3d?(): void;
+  /** To be called when the 3D scene of the same design has changed. */
+  sceneChanged?(): void;
 }
 
 /** An engine's report on a design, and where it comes from. */

@@ -6,6 +6,7 @@ import {
   type ThermalBody,
   type ThermalDesign,
   type ThermalHeater,
+  type ThermalLayer,
   type ThermalLink,
   type ThermalSensor,
   thermalDefinitions,
@@ -162,6 +163,16 @@ function bodyProblems(
   return [...problems, ...otherChanges(subject, changed)];
 }
 
+/** Whether a task offers every one of a heat path's layers. */
+export function offersLayers(
+  { materials, thicknesses }: ThermalEditorOptions,
+  layers: readonly ThermalLayer[] = [],
+): boolean {
+  return layers.every(
+    ({ material, thickness }) => materials?.includes(material) && offers(thicknesses, thickness),
+  );
+}
+
 function linkProblems(
   lesson: ThermalLink[],
   edited: ThermalLink[],
@@ -169,12 +180,6 @@ function linkProblems(
   allowed: Operations,
 ): ThermalRefusal[] {
   const problems: ThermalRefusal[] = [];
-  const offersLayers = ({ layers = [] }: ThermalLink) =>
-    layers.every(
-      ({ material, thickness }) =>
-        task.materials?.includes(material) && offers(task.thicknesses, thickness),
-    );
-
   const editedLinks = byId(edited);
   for (const link of lesson) {
     const subject = `link '${link.id}'`;
@@ -198,7 +203,7 @@ function linkProblems(
     }
     const sameCount = (link.layers ?? []).length === (kept.layers ?? []).length;
     const layersAllowed = may("layers") || (sameCount && (may("material") || may("thickness")));
-    if (changed.delete("layers") && !(layersAllowed && offersLayers(kept))) {
+    if (changed.delete("layers") && !(layersAllowed && offersLayers(task, kept.layers))) {
       problems.push(notOffered(`${subject}: this change of its layers is not allowed`));
     }
     problems.push(...otherChanges(subject, changed));
@@ -212,7 +217,7 @@ function linkProblems(
       continue;
     }
     const subject = `link '${link.id}'`;
-    if (!offersLayers(link))
+    if (!offersLayers(task, link.layers))
       problems.push(notOffered(`${subject} uses a layer the task does not offer`));
     if (!offers(task.areas, link.area)) {
       problems.push(notOffered(`${subject} has an area the task does not offer`));

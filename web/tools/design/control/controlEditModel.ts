@@ -211,9 +211,13 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
 
   // The controller
 
-  /** The controller types that the lesson offers. */
+  /** The types to choose from: the lesson's own, so that it can be restored, and those offered. */
   get controllers(): readonly ControllerType[] {
-    return this.allowed("controller") ? (this.options.controllers ?? []) : [];
+    if (!this.allowed("controller")) return [];
+    const { controllers = [] } = this.options;
+    const own = this.model.start.controller.type;
+    const known = controllers.length === 0 || controllers.includes(own);
+    return known ? controllers : [own, ...controllers];
   }
 
   setController(type: ControllerType): boolean {

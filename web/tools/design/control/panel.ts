@@ -295,13 +295,8 @@ export class ControlPanel
   private controllerTypes() {
     const { ed } = this;
     const { type } = ed.design.controller;
-    const { controllers } = ed;
-    if (controllers.length < 2 && (controllers[0] ?? type) === type) {
-      return factRow(this.text("ct_type"), this.typeName(type));
-    }
-    // the lesson's own controller is always offered, so that it can be restored
-    const own = ed.model.start.controller.type;
-    const types = controllers.includes(own) ? controllers : [own, ...controllers];
+    const types = ed.controllers;
+    if (types.length < 2) return factRow(this.text("ct_type"), this.typeName(type));
     return choiceRow({
       id: this.id("ctType"),
       label: this.text("ct_type"),

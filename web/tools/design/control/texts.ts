@@ -33,7 +33,10 @@ export const plantValue = (
   value: number,
   lang: string,
   decimals = 2,
-): string => `${rounded(value, decimals)} ${plantUnit(design, lang)}`.trimEnd();
+): string => {
+  const unit = plantUnit(design, lang);
+  return `${rounded(value, decimals)}${unit === "°" ? "" : " "}${unit}`.trimEnd();
+};
 
 /** Writes a setting with its unit, or that there is no limit if it is absent. */
 export function settingText(

@@ -115,6 +115,14 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   expect(said).toEqual(["there can be at most 32"]);
 });
 
+test("the lesson's tank can come back to a node that gets no other", () => {
+  const { ed, model } = edit({ fixedNodes: ["top", "middle"] });
+  expect(ed.setTank("top", undefined)).toBe(true);
+  expect([ed.canPlaceTank("top"), ed.canPlaceTank("middle")]).toEqual([true, false]);
+  expect(ed.setTank("top", 0.5)).toBe(true);
+  expect(model.design).toEqual(network);
+});
+
 test("a lesson without a view of its own is seen from where its nodes are apart", () => {
   const fromSide = (ys: readonly number[], zs: readonly number[]) => {
     const nodes = network.nodes.map((node, i) => ({ ...node, y: ys[i] ?? 0, z: zs[i] ?? 0 }));

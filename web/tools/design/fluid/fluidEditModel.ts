@@ -337,6 +337,12 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     return this.model.start.tanks?.find(tank => tank.node === node);
   }
 
+  /** Whether the node may get a tank. The lesson's own can always come back. */
+  canPlaceTank(node: string): boolean {
+    const open = !this.isFixed(node) || this.lessonTank(node) !== undefined;
+    return this.allowed("tank") && !this.outletOn(node) && open;
+  }
+
   /**
    * Sets the water level of the node's tank, adding a tank if necessary. Without a level the tank
    * is removed.

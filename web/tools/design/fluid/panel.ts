@@ -15,7 +15,6 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/fluid.css?url";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
-import { letterOf } from "../../editing/editKeys.ts";
 import { nextIn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -62,6 +61,7 @@ export class FluidPanel
   readonly resultsAtOnce = true;
   protected override readonly reasons = fluidReasons;
   protected override readonly stops = fluidStops;
+  protected override readonly toolKeys = new Map([["p", "flPipeTool"]]);
   /** The design that was solved last, with its solution. */
   private solved: { design: FluidDesign; solution: SolvedNetwork | null } | undefined;
 
@@ -136,11 +136,6 @@ export class FluidPanel
       ...this.diameterTool(),
       ...(ed.liquids.length > 1 ? [liquid] : []),
     ];
-  }
-
-  private takePipe(): void {
-    this.ed.setTool("pipe");
-    this.say("fl_tapFirst");
   }
 
   /** The button with the diameter of the selected pipe, or else of new pipes. */
@@ -408,7 +403,7 @@ export class FluidPanel
     const { ed, lang } = this;
     const tank = ed.tankOn(id);
     const levels = ed.levelsAt(id);
-    const tankAllowed = ed.allowed("tank") && !ed.outletOn(id) && (tank || !ed.isFixed(id));
+    const tankAllowed = tank ? ed.allowed("tank") : ed.canPlaceTank(id);
     return html`
       ${
         ed.canRaise(id)
@@ -499,12 +494,6 @@ export class FluidPanel
 
   override scene(design: FluidDesign, low: boolean): DesignScene {
     return fluidScene(design, low, this.solution?.state);
-  }
-
-  override keydown(event: KeyboardEvent): boolean {
-    if (letterOf(event) !== "p" || !this.ed.allowed("pipe")) return super.keydown(event);
-    this.takePipe();
-    return true;
   }
 
   override info(): object {

@@ -57,6 +57,10 @@ export class OpticsPanel
   readonly textPrefix = "op_";
   readonly resultsAtOnce = true;
   protected override readonly reasons = opticsReasons;
+  protected override readonly toolKeys = new Map([
+    ["m", "opMirror"],
+    ["l", "opLens"],
+  ]);
   readonly thingName: OpticsNamer;
 
   constructor(ui: DesignPanelHost<OpticsDesign, OpticsEditorOptions>) {
@@ -269,20 +273,9 @@ export class OpticsPanel
 
   override keydown(event: KeyboardEvent): boolean {
     const { selected } = this.ed;
-    const tools = new Map<string, OpticsTool>([
-      ["m", "mirror"],
-      ["l", "lens"],
-    ]);
-    const letter = letterOf(event);
-    const tool = tools.get(letter);
-    if (letter === "r" && selected) {
-      const way = event.shiftKey ? -1 : 1;
-      this.attempt(() => this.ed.turn(selected.kind, selected.id, way));
-    } else if (tool && this.ed.offers(tool)) {
-      this.ed.setTool(tool);
-    } else {
-      return super.keydown(event);
-    }
+    if (letterOf(event) !== "r" || !selected) return super.keydown(event);
+    const way = event.shiftKey ? -1 : 1;
+    this.attempt(() => this.ed.turn(selected.kind, selected.id, way));
     return true;
   }
 

@@ -43,6 +43,7 @@ export class PcbPanel
   /** The editors' general texts speak of boards. */
   readonly textPrefix = "de_";
   protected override readonly reasons = pcbReasons;
+  protected override readonly toolKeys = new Map([["t", "pRoute"]]);
   authorTap: PcbWords["authorTap"] = null;
 
   constructor(ui: DesignPanelHost<PcbDesign, PcbEditorOptions>) {
@@ -320,11 +321,9 @@ export class PcbPanel
   override keydown(event: KeyboardEvent): boolean {
     const { ed } = this;
     const { key } = event;
-    const letter = letterOf(event);
     if (ed.route && key === "Enter") this.finishRoute();
     else if (ed.route && (key === "Delete" || key === "Backspace")) this.backRoute();
-    else if (letter === "r" && ed.selectedComponent !== null) this.rotate();
-    else if (letter === "t") ed.setTool("route");
+    else if (letterOf(event) === "r" && ed.selectedComponent !== null) this.rotate();
     else return super.keydown(event);
     return true;
   }

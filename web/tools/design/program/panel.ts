@@ -10,12 +10,12 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { nameWithValue } from "../../../i18n/languageTags.ts";
 import sheet from "../../../styles/programs.css?url";
 import { cardHead, cardNote, cardTitle, textRow } from "../../editing/cardRows.ts";
-import { letterOf } from "../../editing/editKeys.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
+import { localUnit } from "../../texts/units.ts";
 import type { IconDrawing } from "../../widgets/icons.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
-import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
+import { KindPanel, type KindPanelHost, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import { rounded } from "../words.ts";
 import { actionsForm, switchesOf } from "./actionsForm.ts";
@@ -51,12 +51,6 @@ const icons: Readonly<Record<ProgramTool, IconDrawing>> = {
   },
 };
 
-const hints: Readonly<Record<ProgramTool, string>> = {
-  state: "pg_tapBoard",
-  transition: "pg_transition_tapState",
-  initial: "pg_tapInitial",
-};
-
 const latestFirings = 6;
 
 export const makePanel = (ui: DesignPanelHost<ProgramDesign, ProgramEditorOptions>) =>
@@ -76,6 +70,10 @@ export class ProgramPanel
   readonly textPrefix = "pg_";
   protected override readonly reasons = programReasons;
   protected override readonly stops = programStops;
+  protected override readonly toolKeys = new Map([
+    ["s", "gState"],
+    ["t", "gTransition"],
+  ]);
 
   constructor(ui: ProgramPanelHost) {
     super(ui, new ProgramEditModel(ui.model));
@@ -145,38 +143,16 @@ export class ProgramPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tools = (Object.keys(icons) as ProgramTool[]).filter(name => ed.offers(name));
-    return [
-      {
-        id: this.id("gSelect"),
-        icon: "select",
-        label: this.text("pg_select"),
-        pressed: ed.tool === "select",
-        run: () => ed.setTool("select"),
-      },
-      ...tools.map(name => ({
-        id: this.id(`g${name.charAt(0).toUpperCase()}${name.slice(1)}`),
-        icon: icons[name],
-        label: this.text(`pg_${name}`),
-        pressed: ed.tool === name,
-        run: () => {
-          ed.setTool(name);
-          this.say(hints[name]);
-        },
-      })),
-    ];
-  }
-
-  override keydown(event: KeyboardEvent): boolean {
-    const tools = new Map<string, ProgramTool>([
-      ["s", "state"],
-      ["t", "transition"],
+    const tool = (id: string, name: ProgramTool, hint: string): ToolChoice => ({
+      ...{ id: this.id(id), tool: name, icon: icons[name], label: `pg_${name}`, hint },
+      offered: ed.offers(name),
+    });
+    return this.toolChoices([
+      { id: this.id("gSelect"), tool: "select", icon: "select", label: "pg_select" },
+      tool("gState", "state", "pg_tapBoard"),
+      tool("gTransition", "transition", "pg_transition_tapState"),
+      tool("gInitial", "initial", "pg_tapInitial"),
     ]);
-    const tool = tools.get(letterOf(event));
-    if (!tool || !this.ed.offers(tool)) return super.keydown(event);
-    this.ed.setTool(tool);
-    this.say(hints[tool]);
-    return true;
   }
 
   // Cards
@@ -276,7 +252,7 @@ export class ProgramPanel
         this.runLine(),
         ...outputs.map(({ id, type, unit = "" }) => {
           if (type === "number") {
-            const value = `${this.value(`output:${id}`)} ${unit}`.trim();
+            const value = `${this.value(`output:${id}`)} ${localUnit(unit, this.lang)}`.trim();
             return nameWithValue(this.lang, name(id), value);
           }
           const key = `output_on_time:${id}`;

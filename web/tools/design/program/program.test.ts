@@ -249,6 +249,34 @@ test("a label that has no room between two states stands clear of both", () => {
   expect(Math.abs(places.get("t1")?.[1] ?? 0)).toBeGreaterThanOrEqual(2);
 });
 
+test("a long label keeps to its slanting arrow between the states around it", () => {
+  const boxes = new Map([
+    ["wash", { x: 9, y: 4.5, w: 5.2, h: 2 }],
+    ["drain", { x: 0, y: 4.5, w: 4.6, h: 2 }],
+    ["wait", { x: 0, y: 9, w: 4.4, h: 1.6 }],
+  ]);
+  const transitions = [
+    { id: "opened", from: "wash", to: "wait", when: { after: 1 } },
+    { id: "closed", from: "wait", to: "wash", when: { after: 1 } },
+  ];
+  const ways = routes({ ...design, transitions }, boxes);
+  const [w, h] = [6.1, 0.8];
+  const sizes = new Map(transitions.map(({ id }) => [id, [w, h] as const]));
+  const frame = { x0: -5, y0: -2, x1: 13.4, y1: 11.2 };
+  const places = labelPlaces(ways, sizes, boxes.values(), 0.2, frame);
+  for (const [id, [x, y]] of places) {
+    const curve = ways.get(id)!.curve;
+    const gaps = Array.from({ length: 50 }, (_, i) => {
+      const [px, py] = pointOn(curve, i / 49);
+      return Math.hypot(
+        Math.max(Math.abs(px - x) - w / 2, 0),
+        Math.max(Math.abs(py - y) - h / 2, 0),
+      );
+    });
+    expect(Math.min(...gaps), id).toBeLessThan(0.8);
+  }
+});
+
 test("in random diagrams no condition lies on the arrow of another", () => {
   const random = seededRandom(7);
   for (let round = 0; round < 200; round++) {

@@ -255,7 +255,8 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
         return;
       }
       case "initial":
-        if (onState && texts.attempt(() => ed.setInitial(id))) texts.say("pg_initial_set");
+        if (!onState) texts.say("pg_tapInitial");
+        else if (texts.attempt(() => ed.setInitial(id))) texts.say("pg_initial_set");
         return;
       case "select":
         ed.select(kind === "state" || kind === "transition" ? { kind, id } : null);

@@ -252,9 +252,10 @@ export function labelPlaces(
       ] as const;
       const out = Math.hypot(...bow) > 0.1 ? nx * bow[0] + ny * bow[1] : -ny;
       const sides = out < -1e-6 ? [-1, 1] : [1, -1];
-      return sides.map(side => (further: number): Point => {
+      // square to the curve, or `level` with the point, where a long label may have more room
+      return sides.map(side => (further: number, level = false): Point => {
         const away = (off + further) * side;
-        return [x + nx * away, y + ny * away];
+        return level ? [x + away / nx, y] : [x + nx * away, y + ny * away];
       });
     });
     if (over !== undefined) {
@@ -292,7 +293,9 @@ export function labelPlaces(
       }, known);
     let best = cheapest(beside.map(place => place(0)));
     // beside its curve a label is found at once, even if an edge of it touches something
-    if (best && best.hidden > 0.12 * w * h) best = cheapest(beside.map(past), best);
+    if (best && best.hidden > 0.12 * w * h) {
+      best = cheapest([...beside.map(place => place(0, true)), ...beside.map(past)], best);
+    }
     if (best && best.astray > 0) {
       const further = [0.3, 0.6, 0.9].flatMap(away => beside.map(place => place(away)));
       best = cheapest(further, best);

@@ -63,6 +63,15 @@ function edit(change: Partial<RobotEditorOptions> = {}) {
   return { model, panel, parts: panel.parts.ed, program: panel.program.ed, said };
 }
 
+test("the lesson's own wheels, which aren't offered, can be mounted again", () => {
+  const { model, parts } = edit();
+  expect(parts.offered("wheels")).toEqual([design.robot.wheels, small]);
+  parts.setPart("wheels", small);
+  expect(parts.offered("wheels")).toEqual([design.robot.wheels, small]);
+  parts.setPart("wheels", design.robot.wheels);
+  expect([model.design, parts.offered("motors")]).toEqual([design, []]);
+});
+
 test("a sensor comes and goes with its connection, and an input has one sensor", () => {
   const { model, parts } = edit();
   parts.setSensor("eye", false);

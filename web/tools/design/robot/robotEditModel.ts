@@ -1,3 +1,4 @@
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import {
   type MotorSide,
   motorSides,
@@ -26,12 +27,16 @@ export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOption
     return kind === "robot";
   }
 
-  /** The choices that the lesson offers for a part. */
+  /** The choices for a part: the lesson's own, so that it can be restored, and those offered. */
   offered<Part extends PartName>(part: Part): readonly RobotParts[Part][] {
+    if (!this.allowed(part)) return [];
     const { chassis, wheels, motors, batteries } = this.options;
-    const choices = { chassis, wheels, motors, battery: batteries }[part];
     // the lesson's check has made sure of their type
-    return this.allowed(part) ? ((choices ?? []) as RobotParts[Part][]) : [];
+    const choices = ({ chassis, wheels, motors, battery: batteries }[part] ??
+      []) as RobotParts[Part][];
+    const own = this.model.start.robot[part];
+    const known = choices.length === 0 || choices.some(choice => sameValue(choice, own));
+    return known ? choices : [own, ...choices];
   }
 
   get offeredSensors(): readonly RobotSensor[] {

@@ -14,7 +14,6 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/structure.css?url";
 import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
-import { letterOf } from "../../editing/editKeys.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -61,6 +60,10 @@ export class StructurePanel extends KindPanel<
   readonly sceneUsesReport = true;
   protected override readonly reasons = structureReasons;
   protected override readonly stops = structureStops;
+  protected override readonly toolKeys = new Map([
+    ["n", "sNode"],
+    ["b", "sBar"],
+  ]);
   showDeformed = true;
 
   constructor(ui: DesignPanelHost<StructureDesign, StructureEditorOptions>) {
@@ -145,8 +148,8 @@ export class StructurePanel extends KindPanel<
     const { ed } = this;
     const bar = ed.selected?.kind === "member" ? ed.member(ed.selected.id) : undefined;
     const { material, area } = bar ?? ed;
-    const { materials } = ed;
-    const areas = ed.areas.length > 0 ? ed.areas : [area];
+    const materials = bar ? ed.materialsOf(bar.id) : ed.materials;
+    const areas = bar ? ed.areasOf(bar.id) : ed.areas;
     // shown with and without a bar, so that choosing one doesn't change the room of the drawing
     const offer = (may: "material" | "area", many: boolean) =>
       many && (ed.allowed(may) || ed.allowed("add_member"))
@@ -180,14 +183,14 @@ export class StructurePanel extends KindPanel<
     ];
   }
 
-  /** Also sets the material of new bars. */
+  /** Also sets the material of new bars, as far as they may have it. */
   private setMaterial(material: string): void {
     this.ed.material = material;
     this.changeBar({ material });
   }
 
   private setArea(area: number): void {
-    this.ed.area = area;
+    if (this.ed.areas.some(offered => sameNumber(offered, area))) this.ed.area = area;
     this.changeBar({ area });
   }
 
@@ -211,7 +214,7 @@ export class StructurePanel extends KindPanel<
         run: () => {
           this.showDeformed = !this.showDeformed;
           this.editor?.render();
-          this.ui.refresh3d?.();
+          this.ui.sceneChanged?.();
           this.ui.translate();
         },
       },
@@ -301,23 +304,24 @@ export class StructurePanel extends KindPanel<
     const { ed } = this;
     const bar = ed.member(id);
     if (!bar) return nothing;
+    const [areas, materials] = [ed.areasOf(id), ed.materialsOf(id)];
     return html`${
-      ed.allowed("area") && ed.areas.length > 1
+      ed.allowed("area") && areas.length > 1
         ? choiceRow({
             id: this.id("stArea"),
             label: this.text("st_areaAria"),
-            choices: ed.areas.map(value => ({ value, label: rounded(value) })),
-            chosen: ed.areas.findIndex(area => sameNumber(area, bar.area)),
+            choices: areas.map(value => ({ value, label: rounded(value) })),
+            chosen: areas.findIndex(area => sameNumber(area, bar.area)),
             choose: area => this.setArea(area),
           })
         : nothing
     }${
-      ed.allowed("material") && ed.materials.length > 1
+      ed.allowed("material") && materials.length > 1
         ? choiceRow({
             id: this.id("stMaterial"),
             label: this.text("st_materialAria"),
-            choices: ed.materials.map(value => ({ value, label: this.materialName(value) })),
-            chosen: ed.materials.indexOf(bar.material),
+            choices: materials.map(value => ({ value, label: this.materialName(value) })),
+            chosen: materials.indexOf(bar.material),
             choose: material => this.setMaterial(material),
           })
         : nothing
@@ -409,17 +413,6 @@ export class StructurePanel extends KindPanel<
     const { state, checked } = this.report;
     const shown = state && checked && this.showDeformed && !answersHidden();
     return trussScene(design, low, shown ? { state } : null);
-  }
-
-  override keydown(event: KeyboardEvent): boolean {
-    const tools = new Map<string, StructureTool>([
-      ["n", "node"],
-      ["b", "bar"],
-    ]);
-    const tool = tools.get(letterOf(event));
-    if (!tool) return super.keydown(event);
-    this.ed.setTool(tool);
-    return true;
   }
 
   override info(): object {

@@ -86,6 +86,17 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   expect(refused(ed => ed.removeSelected())).toEqual([]);
 });
 
+test("a lesson's bar may have its own size again, which no new bar gets", () => {
+  const { panel, ed, model } = edit({ areas: [200, 400] });
+  const size = () => panel.tools().find(({ id }) => id === "sArea");
+  ed.select({ kind: "member", id: "m1" });
+  size()?.run();
+  expect(ed.member("m1")?.area).toBe(200);
+  size()?.run();
+  size()?.run();
+  expect([model.design, ed.area]).toEqual([triangle, 400]);
+});
+
 test("a node's support and load go round through what the lesson offers", () => {
   const { ed } = edit();
   const supports = [1, 2, 3].map(() => ed.cycleSupport("n3") && (ed.supportOf("n3") ?? "none"));

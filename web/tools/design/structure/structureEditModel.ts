@@ -12,7 +12,7 @@ import type {
 } from "../../../../core/src/engines/structures/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { refusal } from "../../../../core/src/protocol/refusal.ts";
-import { nextIn, sameNumber } from "../../editing/offered.ts";
+import { nextIn, sameNumber, withOwn } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
@@ -58,7 +58,7 @@ export class StructureEditModel extends KindEditModel<
     return this.design.members.find(member => member.id === id);
   }
 
-  /** The materials that bars may have. */
+  /** The materials that new bars may have. */
   get materials(): readonly string[] {
     return this.options.materials ?? this.model.start.materials.map(({ id }) => id);
   }
@@ -73,9 +73,21 @@ export class StructureEditModel extends KindEditModel<
     this.chosenMaterial = material;
   }
 
-  /** The cross-sections that bars may have. */
+  /** The cross-sections that new bars may have. */
   get areas(): readonly number[] {
     return this.options.areas ?? [];
+  }
+
+  materialsOf(member: string): readonly string[] {
+    return withOwn(this.materials, this.lessonMember(member)?.material);
+  }
+
+  areasOf(member: string): readonly number[] {
+    return withOwn(this.areas, this.lessonMember(member)?.area);
+  }
+
+  private lessonMember(id: string): StructureMember | undefined {
+    return this.model.start.members.find(member => member.id === id);
   }
 
   get grid(): number {

@@ -222,14 +222,18 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         this.tapForBar(node, x, y);
         return;
       case "support":
-        if (node === null || !words.attempt(() => ed.cycleSupport(node))) return;
-        ed.select({ kind: "node", id });
-        this.saySupport(ed.supportOf(node));
+        if (node === null) words.say("st_tapSupport");
+        else if (words.attempt(() => ed.cycleSupport(node))) {
+          ed.select({ kind: "node", id });
+          this.saySupport(ed.supportOf(node));
+        }
         return;
       case "load":
-        if (node === null || !words.attempt(() => ed.cycleLoad(node))) return;
-        ed.select({ kind: "node", id });
-        words.say(ed.loadOf(node) ? "st_load_set" : "st_load_removed");
+        if (node === null) words.say("st_tapLoad");
+        else if (words.attempt(() => ed.cycleLoad(node))) {
+          ed.select({ kind: "node", id });
+          words.say(ed.loadOf(node) ? "st_load_set" : "st_load_removed");
+        }
         return;
       default: {
         const bar = kind === "node" ? this.middleAt(event) : undefined;

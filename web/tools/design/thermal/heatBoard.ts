@@ -28,7 +28,7 @@ import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
 import { drawScaleBar } from "../scaleBar.ts";
 import { type HeatLayout, type HeatLine, layOutHeat, type Point } from "./heatLayout.ts";
-import { type ThermalNamer, temperatureScaleFormat, temperatureText } from "./texts.ts";
+import { linkHint, type ThermalNamer, temperatureScaleFormat, temperatureText } from "./texts.ts";
 import type { ThermalEditModel } from "./thermalEditModel.ts";
 
 export interface HeatWords extends BoardVoice {
@@ -53,7 +53,10 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   /** The design as it was before the drag under way. */
   private atRest: ThermalDesign | undefined;
   private framed: Box | undefined;
-  /** The thermometer that is being dragged, and where its tip is. */
+  /**
+   * The thermometer that is being dragged, and where its tip is. The design changes only when it is
+   * dropped on a body.
+   */
   private carried: { id: string; tip: Point } | null = null;
   private readonly scaleId: string;
 
@@ -185,18 +188,14 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     if (end && end !== from && words.attempt(() => ed.join(from, end))) words.say("th_link_added");
   }
 
-  /** Whether a drag moves a thermometer. The design changes only when it is dropped on a body. */
-  private carries({ kind }: BoardTarget): boolean {
-    return kind === "sensor" && !this.drawsLines;
-  }
-
   override dragStart(target: BoardTarget, x: number, y: number): void {
-    if (this.carries(target)) this.carryTo({ id: target.id ?? "", tip: [x, y] });
+    const { kind, id = "" } = target;
+    if (kind === "sensor" && !this.drawsLines) this.carryTo({ id, tip: [x, y] });
     else super.dragStart(target, x, y);
   }
 
   override dragMove(target: BoardTarget, x: number, y: number, event: BoardEvent): void {
-    if (this.carries(target)) this.carryTo({ id: target.id ?? "", tip: [x, y] });
+    if (this.carried) this.carryTo({ ...this.carried, tip: [x, y] });
     else super.dragMove(target, x, y, event);
   }
 
@@ -206,13 +205,14 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
   }
 
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
-    if (!this.carries(target)) {
+    const { carried } = this;
+    if (!carried) {
       super.dragEnd(target, event);
       return;
     }
     this.carryTo(null);
     const body = event && this.bodyNear(event);
-    if (body) this.moveSensor(target.id ?? "", body);
+    if (body) this.moveSensor(carried.id, body);
   }
 
   private moveSensor(sensor: string, body: string): void {
@@ -224,11 +224,12 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     const { ed, words } = this;
     if (ed.tool === "link") {
       if (kind !== "body" && kind !== ambient) {
-        words.say(ed.pendingEnd === null ? "th_link_tapBody" : "th_link_first");
+        words.say(linkHint(ed.design, ed.pendingEnd === null ? "tapBody" : "first"));
         return;
       }
       const result = words.attempt(() => ed.tapForLink(id));
-      if (result !== "refused") words.say(`th_link_${result}`);
+      if (result === "first") words.say(linkHint(ed.design, result));
+      else if (result !== "refused") words.say(`th_link_${result}`);
       if (ed.pendingEnd === null) this.stretch(null);
     } else if (ed.tool === "sensor") {
       if (kind === "body") this.moveSensor(ed.currentSensor ?? "", id);

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from "lit-html";
-import type {
-  ThermalBody,
-  ThermalDesign,
-  ThermalLink,
+import {
+  ambient,
+  type ThermalBody,
+  type ThermalDesign,
+  type ThermalLink,
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import type { TemperatureScale } from "../../../../core/src/engines/thermal/network.ts";
@@ -15,7 +16,6 @@ import { joinNames } from "../../../i18n/languageTags.ts";
 import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/thermal.css?url";
 import { actionRow, cardNote, cardTitle, factRow } from "../../editing/cardRows.ts";
-import { letterOf } from "../../editing/editKeys.ts";
 import { withOwn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
@@ -29,6 +29,7 @@ import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies 
 import { HeatBoard, type HeatWords } from "./heatBoard.ts";
 import { thermalBodyColours, thermalScene } from "./scene.ts";
 import {
+  linkHint,
   type ThermalNamer,
   type ThermalObject,
   temperatureScaleFormat,
@@ -75,6 +76,10 @@ export class ThermalPanel
   readonly textPrefix = "th_";
   protected override readonly reasons = thermalReasons;
   protected override readonly stops = thermalStops;
+  protected override readonly toolKeys = new Map([
+    ["l", "thLink"],
+    ["t", "thSensor"],
+  ]);
   readonly name: ThermalNamer;
   private readonly trace = new TemperatureTrace();
   private readonly scales = new WeakMap<object, TemperatureScale>();
@@ -108,7 +113,8 @@ export class ThermalPanel
   // Words
 
   protected override nameOf(kind: string, id: string): string {
-    return kind === "board" ? "" : this.name(kind as ThermalObject, id);
+    // the keyboard's voice says "surroundings" already
+    return kind === "board" || kind === ambient ? "" : this.name(kind as ThermalObject, id);
   }
 
   private givenMaterialName(id: string): string | undefined {
@@ -160,24 +166,13 @@ export class ThermalPanel
       { id: this.id("thSelect"), tool: "select", icon: "select", label: "th_select" },
       {
         ...{ id: this.id("thLink"), tool: "link", icon: icons.link, label: "th_link" },
-        ...{ hint: "th_link_tapBody", offered: ed.offers("link") },
+        ...{ hint: linkHint(ed.design, "tapBody"), offered: ed.offers("link") },
       },
       {
         ...{ id: this.id("thSensor"), tool: "sensor", icon: icons.sensor, label: "th_sensorTool" },
         ...{ hint: "th_sensor_tapBody", offered: ed.offers("sensor") },
       },
     ]);
-  }
-
-  override keydown(event: KeyboardEvent): boolean {
-    const tools = new Map<string, ThermalTool>([
-      ["l", "link"],
-      ["t", "sensor"],
-    ]);
-    const tool = tools.get(letterOf(event));
-    if (!tool || !this.ed.offers(tool)) return super.keydown(event);
-    this.ed.setTool(tool);
-    return true;
   }
 
   // Reports
@@ -232,7 +227,7 @@ export class ThermalPanel
     const view = this.ui.hostApi?.view();
     if (shown && view) {
       view.setColors(thermalBodyColours(this.ed.design, shown.temperatures, shown.scale));
-    } else if (this.coloured) this.ui.refresh3d?.();
+    } else if (this.coloured) this.ui.sceneChanged?.();
     this.coloured = shown !== null && view !== undefined;
   }
 
@@ -268,7 +263,7 @@ export class ThermalPanel
           }),
         ),
     }[kind as ThermalObject];
-    return html`${cardTitle(this.nameOf(kind, id))}${rows()}`;
+    return html`${cardTitle(this.name(kind as ThermalObject, id))}${rows()}`;
   }
 
   /** A row with a value from the engine's report; nothing while there is none. */

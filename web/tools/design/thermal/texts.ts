@@ -17,6 +17,10 @@ export const temperatureScaleFormat: ScaleFormat = {
   fmt: temperatureText,
 };
 
+/** The key of the hint on where a heat path begins or, after its first end, where it leads. */
+export const linkHint = (design: ThermalDesign, step: "tapBody" | "first"): string =>
+  `th_link_${step}${design.ambient ? "" : "Only"}`;
+
 export type ThermalObject = "body" | "link" | "heater" | "sensor" | "ambient";
 export type ThermalNamer = (kind: ThermalObject, id: string) => string;
 

@@ -10,9 +10,10 @@ import {
   thermalLimits,
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
+import { offersLayers } from "../../../../core/src/engines/thermal/rules.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { refusal } from "../../../../core/src/protocol/refusal.ts";
-import { sameNumber, withOwn } from "../../editing/offered.ts";
+import { withOwn } from "../../editing/offered.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
 
@@ -168,15 +169,8 @@ export class ThermalEditModel extends KindEditModel<
    * layer every other one has to be offered too.
    */
   private accepts(id: string, layers: readonly ThermalLayer[]): boolean {
-    const { materials = [], thicknesses = [] } = this.options;
-    return (
-      this.model.author ||
-      sameValue(this.ownLayers(id), layers) ||
-      layers.every(
-        ({ material, thickness }) =>
-          materials.includes(material) && thicknesses.some(one => sameNumber(one, thickness)),
-      )
-    );
+    const own = this.model.author || sameValue(this.ownLayers(id), layers);
+    return own || offersLayers(this.options, layers);
   }
 
   private ownLayers(id: string): readonly ThermalLayer[] {
