@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type {
   CircuitPart,
+  LogicDesign,
   LogicPart,
   LogicPartType,
   LogicPortRef,
@@ -12,7 +13,7 @@ import { circuitPortPosition, circuitPortsByType } from "./circuit/parts.ts";
 import { circuitWireWays } from "./circuit/wireWays.ts";
 import { logicHalfExtents, logicPortPosition } from "./logic/geometry.ts";
 import { type LogicOffer, logicPartPorts } from "./logic/offer.ts";
-import { routeLogicWires } from "./logic/route.ts";
+import { type LogicWireSearches, routeLogicWires } from "./logic/route.ts";
 
 type Point = readonly [x: number, y: number];
 
@@ -111,45 +112,52 @@ test("a wire that goes round a part leaves room for its name", () => {
   for (const [, y] of corners) expect(Math.abs(y - 5)).toBeGreaterThan(1.2);
 });
 
+const logicTypes = ["switch", "and", "or", "not", "dff", "lamp"] as const;
+const palette = logicTypes.map(type => ({ id: type, type, max: 32 }));
+const logicParts: LogicOffer = {
+  palette,
+  byId: new Map(palette.map(entry => [entry.id, entry])),
+  operations: new Set(),
+};
+
+/** A dozen parts beside each other, most of their inputs wired. */
+function randomLogicDesign(upTo: (count: number) => number): LogicDesign {
+  const parts: LogicPart[] = [];
+  for (let tries = 0; parts.length < 12 && tries < 500; tries++) {
+    const item = logicTypes[upTo(logicTypes.length)]!;
+    const part: LogicPart = {
+      ...{ id: `p${parts.length}`, item, x: 2 + upTo(52) / 2, y: 2 + upTo(32) / 2 },
+      rot: (upTo(4) ? 0 : 90 * upTo(4)) as QuarterTurn,
+      ...((item === "and" || item === "or") && { inputs: (2 + upTo(2)) as 2 }),
+    };
+    const half = logicHalfExtents(item, part);
+    const free = parts.every(other => {
+      const room = logicHalfExtents(other.item as LogicPartType, other);
+      const [dx, dy] = [Math.abs(other.x - part.x), Math.abs(other.y - part.y)];
+      return dx >= half.x + room.x + 1 || dy >= half.y + room.y + 1;
+    });
+    if (free) parts.push(part);
+  }
+  const ports = (side: "in" | "out") =>
+    parts.flatMap(part =>
+      logicPartPorts(part.item as LogicPartType, part)[side].map(
+        port => ({ part: part.id, port }) as LogicPortRef,
+      ),
+    );
+  const outputs = ports("out");
+  const wires = ports("in")
+    .filter(() => upTo(4) > 0)
+    .map((to, i) => ({ id: `w${i}`, from: outputs[upTo(outputs.length)]!, to }));
+  return { version: 1, parts, wires };
+}
+
 test("in a logic circuit, only what is joined looks joined", () => {
   const random = seededRandom(5);
   const upTo = (count: number) => Math.floor(random() * count);
-  const types = ["switch", "and", "or", "not", "dff", "lamp"] as const;
-  const palette = types.map(type => ({ id: type, type, max: 32 }));
-  const offer: LogicOffer = {
-    palette,
-    byId: new Map(palette.map(entry => [entry.id, entry])),
-    operations: new Set(),
-  };
   for (let round = 0; round < 60; round++) {
-    const parts: LogicPart[] = [];
-    for (let tries = 0; parts.length < 12 && tries < 500; tries++) {
-      const item = types[upTo(types.length)]!;
-      const part: LogicPart = {
-        ...{ id: `p${parts.length}`, item, x: 2 + upTo(52) / 2, y: 2 + upTo(32) / 2 },
-        rot: (upTo(4) ? 0 : 90 * upTo(4)) as QuarterTurn,
-        ...((item === "and" || item === "or") && { inputs: (2 + upTo(2)) as 2 }),
-      };
-      const half = logicHalfExtents(item, part);
-      const free = parts.every(other => {
-        const room = logicHalfExtents(other.item as LogicPartType, other);
-        const [dx, dy] = [Math.abs(other.x - part.x), Math.abs(other.y - part.y)];
-        return dx >= half.x + room.x + 1 || dy >= half.y + room.y + 1;
-      });
-      if (free) parts.push(part);
-    }
-    const ports = (side: "in" | "out") =>
-      parts.flatMap(part =>
-        logicPartPorts(part.item as LogicPartType, part)[side].map(
-          port => ({ part: part.id, port }) as LogicPortRef,
-        ),
-      );
-    const outputs = ports("out");
-    const wires = ports("in")
-      .filter(() => upTo(4) > 0)
-      .map((to, i) => ({ id: `w${i}`, from: outputs[upTo(outputs.length)]!, to }));
-    const design = { version: 1 as const, parts, wires };
-    const ways = routeLogicWires(design, offer, { width: 30, height: 20 });
+    const design = randomLogicDesign(upTo);
+    const { parts, wires } = design;
+    const ways = routeLogicWires(design, logicParts, { width: 30, height: 20 });
     const nameOf = ({ part, port }: LogicPortRef) => `${part}.${port}`;
     const netOf = new Map(wires.map(({ from, to }) => [nameOf(to), nameOf(from)]));
     const terminals = parts.flatMap(part => {
@@ -163,6 +171,49 @@ test("in a logic circuit, only what is joined looks joined", () => {
     const drawn = wires.map(({ id, from }) => ({ way: ways.get(id)!, net: nameOf(from) }));
     expect(confusions(drawn, terminals), `round ${round}`).toEqual([]);
   }
+});
+
+test("after any edits a circuit's wires lie as they would without them", () => {
+  const random = seededRandom(28);
+  const upTo = (count: number) => Math.floor(random() * count);
+  const board = { width: 30, height: 20 };
+  let kept = 0;
+  for (let round = 0; round < 12; round++) {
+    const searches: LogicWireSearches = new Map();
+    let design = randomLogicDesign(upTo);
+    const before = [design];
+    for (let edit = 0; edit < 25; edit++) {
+      const earlier = new Set([...searches.values()].map(({ way }) => way));
+      const ways = routeLogicWires(design, logicParts, board, undefined, searches);
+      expect(ways, `round ${round}, edit ${edit}`).toEqual(
+        routeLogicWires(design, logicParts, board),
+      );
+      kept += [...ways.values()].filter(way => earlier.has(way)).length;
+
+      const { parts, wires } = design;
+      const { id } = parts[upTo(parts.length)]!;
+      const wire = wires[upTo(wires.length)];
+      const edits: (() => Partial<LogicDesign>)[] = [
+        () => ({
+          parts: parts.map(part =>
+            part.id === id ? { ...part, x: 2 + upTo(52) / 2, y: 2 + upTo(32) / 2 } : part,
+          ),
+        }),
+        () => ({ wires: wires.filter(({ from, to }) => from.part !== id && to.part !== id) }),
+        () => ({ wires: wires.filter(other => other !== wire) }),
+        // another output drives the wire's input
+        () => ({
+          wires: wires.map(other =>
+            other === wire ? { ...other, from: wires[upTo(wires.length)]!.from } : other,
+          ),
+        }),
+        () => before[upTo(before.length)]!,
+      ];
+      design = { ...design, ...edits[upTo(edits.length)]!() };
+      before.push(design);
+    }
+  }
+  expect(kept).toBeGreaterThan(100);
 });
 
 test("wires that would seem one before a gate keep apart", () => {

@@ -88,10 +88,12 @@ export function distanceToSegment(
   [ax, ay]: PlanePoint,
   [bx, by]: PlanePoint,
 ): number {
-  const [dx, dy] = [bx - ax, by - ay];
+  const dx = bx - ax;
+  const dy = by - ay;
   const square = dx * dx + dy * dy;
   const along = square === 0 ? 0 : ((x - ax) * dx + (y - ay) * dy) / square;
   const t = Math.min(Math.max(along, 0), 1);
-  const [fromX, fromY] = [x - ax - t * dx, y - ay - t * dy];
+  const fromX = x - ax - t * dx;
+  const fromY = y - ay - t * dy;
   return Math.sqrt(fromX * fromX + fromY * fromY);
 }

@@ -1,5 +1,5 @@
 import type { BoardSize, LogicDesign, LogicDesignWire } from "../../lesson/builderTasks.ts";
-import { WireField, type WireObstacle } from "../wireField.ts";
+import { WireField, type WireObstacle, type WireSearch } from "../wireField.ts";
 import {
   type BoardPoint,
   logicHalfExtents,
@@ -68,15 +68,21 @@ export function routeLogicWire(
   return straighten([start, ...corners, end]);
 }
 
+/** The latest search for the way of each wire, by the wire's id, and the ends between which it was. */
+export type LogicWireSearches = Map<string, WireSearch<BoardPoint[]> & { ends: string }>;
+
 /**
  * Returns the ways of all wires, by id. A wire takes its usual way unless it would seem joined to a
- * port or wire of another output there; then it takes the shortest way that is free.
+ * port or wire of another output there; then it takes the shortest way that is free. Given the
+ * searches of an earlier call, it makes only those anew that may find another way; the result is the
+ * same without them.
  */
 export function routeLogicWires(
   design: LogicDesign,
   offer: LogicOffer,
   board: BoardSize,
   usual: (wire: LogicDesignWire) => BoardPoint[] = wire => routeLogicWire(design, offer, wire),
+  searches: LogicWireSearches = new Map(),
 ): Map<string, BoardPoint[]> {
   const { parts, wires } = design;
   const nameOf = ({ part, port }: LogicDesignWire["from"]) => `${part}.${port}`;
@@ -110,7 +116,17 @@ export function routeLogicWires(
     const net = nameOf(wire.from);
     let way = usual(wire);
     if (way.length > 0 && field.confuses(way, net)) {
-      way = field.clearest(otherWays(design, offer, board, wire), net) ?? way;
+      const [start, end] = [portEnd(design, offer, wire.from), portEnd(design, offer, wire.to)];
+      const ends = JSON.stringify([start, end, board]);
+      const earlier = searches.get(wire.id);
+      const search =
+        earlier?.ends === ends && field.holds(earlier, net)
+          ? earlier
+          : field.search(otherWays(start, end, board), net);
+      if (search) {
+        searches.set(wire.id, { ...search, ends });
+        way = search.way;
+      }
     }
     field.lay(way, net);
     ways.set(wire.id, way);
@@ -121,58 +137,39 @@ export function routeLogicWires(
 const labelHalf = [1, 0.35] as const; // half the room of a part's name, which stands over it
 const lane = 0.25; // between two wires side by side
 /** How far a wire looks for a way: stubs of so many lengths, lanes beyond its ends. Most find one nearby. */
-const searches = [
+const reaches = [
   { stubs: 1, lanes: 4 },
   { stubs: 3, lanes: 16 },
 ] as const;
 
 /**
- * The ways on the board with at most two bends between a stub at either end, the shortest of each
- * search first.
+ * The ways on the board with at most two bends between a stub at either end, the shortest within
+ * each reach first.
  */
 function* otherWays(
-  design: LogicDesign,
-  offer: LogicOffer,
+  start: PortEnd,
+  end: PortEnd,
   { width, height }: BoardSize,
-  { from, to }: LogicDesignWire,
 ): Generator<BoardPoint[]> {
-  const [start, end] = [from, to].map(({ part: id, port }) => {
-    const part = design.parts.find(part => part.id === id)!;
-    const type = logicPartType(offer, part)!;
-    return {
-      at: logicPortPosition(type, part, port),
-      heading: logicPortHeading(type, part, port),
-    };
-  }) as [PortEnd, PortEnd];
-  let ways: { points: BoardPoint[]; length: number }[] = [];
-  const add = (aside: number, ...points: BoardPoint[]) => {
-    // of ways with the same length, the one that turns last
-    let length = 1e-3 * aside;
-    let [beforeX, beforeY] = [0, 0];
-    for (let i = 1; i < points.length; i++) {
-      const [x, y] = [points[i]![0] - points[i - 1]![0], points[i]![1] - points[i - 1]![1]];
-      if (Math.abs(x) < tolerance && Math.abs(y) < tolerance) continue;
-      const ahead = x * beforeX + y * beforeY;
-      // it would run back over itself
-      if (ahead < 0) return;
-      length += Math.abs(x) + Math.abs(y) + (ahead === 0 ? lane : 0);
-      [beforeX, beforeY] = [x, y];
-    }
-    ways.push({ points, length });
-  };
-  for (const { stubs, lanes } of searches) {
-    ways = [];
+  for (const { stubs, lanes } of reaches) {
+    const ways: { points: BoardPoint[]; length: number }[] = [];
     for (let leaving = lane; leaving <= stubs * lane; leaving += lane) {
       for (let entering = lane; entering <= stubs * lane; entering += lane) {
         const out = move(start.at, start.heading, leaving);
         const into = move(end.at, end.heading, entering);
         for (const axis of [0, 1] as const) {
+          // where a wire goes straight on, a longer stub makes no other way
+          if (leaving > lane && start.heading[axis] !== 0) continue;
+          if (entering > lane && end.heading[axis] !== 0) continue;
           const [low, high] = [Math.min(out[axis], into[axis]), Math.max(out[axis], into[axis])];
           const size = axis === 0 ? width : height;
           for (let at = low - lanes * lane; at <= high + lanes * lane; at += lane) {
             if (at < -0.25 || at > size + 0.25) continue;
             const across = ([x, y]: BoardPoint): BoardPoint => (axis === 0 ? [at, y] : [x, at]);
-            add(Math.abs(at - into[axis]), start.at, out, across(out), across(into), into, end.at);
+            const points = [start.at, out, across(out), across(into), into, end.at];
+            // of ways with the same length, the one that turns last
+            const length = lengthOf(points) + 1e-3 * Math.abs(at - into[axis]);
+            if (length < Number.POSITIVE_INFINITY) ways.push({ points, length });
           }
         }
       }
@@ -181,9 +178,37 @@ function* otherWays(
   }
 }
 
+/** A way's length, to which each bend adds; infinite for one that runs back over itself. */
+function lengthOf(points: readonly BoardPoint[]): number {
+  let length = 0;
+  let beforeX = 0;
+  let beforeY = 0;
+  for (let i = 1; i < points.length; i++) {
+    const x = points[i]![0] - points[i - 1]![0];
+    const y = points[i]![1] - points[i - 1]![1];
+    if (Math.abs(x) < tolerance && Math.abs(y) < tolerance) continue;
+    const ahead = x * beforeX + y * beforeY;
+    if (ahead < 0) return Number.POSITIVE_INFINITY;
+    length += Math.abs(x) + Math.abs(y) + (ahead === 0 ? lane : 0);
+    beforeX = x;
+    beforeY = y;
+  }
+  return length;
+}
+
 interface PortEnd {
   at: BoardPoint;
   heading: BoardPoint;
+}
+
+function portEnd(
+  design: LogicDesign,
+  offer: LogicOffer,
+  { part: id, port }: LogicDesignWire["from" | "to"],
+): PortEnd {
+  const part = design.parts.find(part => part.id === id)!;
+  const type = logicPartType(offer, part)!;
+  return { at: logicPortPosition(type, part, port), heading: logicPortHeading(type, part, port) };
 }
 
 function move([x, y]: BoardPoint, [dx, dy]: BoardPoint, distance: number): BoardPoint {
@@ -196,16 +221,20 @@ function ahead(from: BoardPoint, to: BoardPoint, [dx, dy]: BoardPoint): number {
 }
 
 /** Drops the points that repeat the one before or that lie within a straight run. */
-function straighten(points: BoardPoint[]): BoardPoint[] {
-  const same = (a: number, b: number) => Math.abs(a - b) <= tolerance;
+function straighten(points: readonly BoardPoint[]): BoardPoint[] {
   const kept: BoardPoint[] = [];
   for (const point of points) {
-    const [before, last] = [kept.at(-2), kept.at(-1)];
-    if (last && same(last[0], point[0]) && same(last[1], point[1])) continue;
-    const straight = (axis: 0 | 1) =>
-      before && last && same(before[axis], last[axis]) && same(last[axis], point[axis]);
-    if (straight(0) || straight(1)) kept.pop();
+    const last = kept.at(-1);
+    const before = kept.at(-2);
+    if (last && inLine(0, last, point) && inLine(1, last, point)) continue;
+    if (last && before) {
+      const straight = (axis: 0 | 1) => inLine(axis, before, last) && inLine(axis, last, point);
+      if (straight(0) || straight(1)) kept.pop();
+    }
     kept.push(point);
   }
   return kept;
 }
+
+const inLine = (axis: 0 | 1, a: BoardPoint, b: BoardPoint) =>
+  Math.abs(a[axis] - b[axis]) <= tolerance;

@@ -15,7 +15,11 @@ import {
   logicPartPorts,
   logicPartType,
 } from "../../../../core/src/builders/logic/offer.ts";
-import { routeLogicWire, routeLogicWires } from "../../../../core/src/builders/logic/route.ts";
+import {
+  type LogicWireSearches,
+  routeLogicWire,
+  routeLogicWires,
+} from "../../../../core/src/builders/logic/route.ts";
 import type {
   LogicDesignWire,
   LogicPart,
@@ -31,7 +35,7 @@ import {
   keyboardPointer,
 } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
-import { drawEach } from "../../boards/drawEach.ts";
+import { drawChanged, drawEach } from "../../boards/drawEach.ts";
 import { wrapText } from "../../texts/svg.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
@@ -76,9 +80,6 @@ interface DrawnPart {
   type: LogicPartType;
 }
 
-/** Key of a drawn part, so that the others keep their elements when one goes. */
-const partId = ({ part }: DrawnPart) => part.id;
-
 /** How near to a port a pointer has to be, in px; on a part the part itself counts for more. */
 const portReach = { touch: 28, pen: 20, mouse: 14, onPart: 10 };
 const besideWire = 0.75; // board units from a port at which a wire is still the port's
@@ -94,6 +95,7 @@ export class LogicBoardView extends BoardView {
   private issues = { parts: new Set<string>(), ports: new Set<string>() };
   /** The wires' ways, until the design changes. */
   private routes = new Map<string, BoardPoint[]>();
+  private readonly searches: LogicWireSearches = new Map();
   /** The part under the pointer, off the grid, and how it was taken hold of. */
   private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
   /** Where the pointer is while a wire or a new part follows it. */
@@ -163,7 +165,8 @@ export class LogicBoardView extends BoardView {
       return routeLogicWire({ ...design, parts }, offer, wire);
     }
     if (!this.routes.has(wire.id)) {
-      this.routes = routeLogicWires(design, offer, model.spec.board, hooks.route);
+      const { board } = model.spec;
+      this.routes = routeLogicWires(design, offer, board, hooks.route, this.searches);
     }
     return this.routes.get(wire.id) ?? [];
   }
@@ -225,34 +228,39 @@ export class LogicBoardView extends BoardView {
   /** Runs on every tick and every step of a drag, so it doesn't measure the page. */
   protected override draw(): void {
     const [width, height] = this.boardSize;
-    const parts = this.parts();
     const { design, selected, pending, reconnect } = this.model;
     const { wires } = design;
     const sheet = { x: -0.5, y: -0.5, width: width + 1, height: height + 1 };
     const { x, y, width: w, height: h } = sheet;
 
-    // while a part follows the pointer, only it and its wires are drawn anew
-    const shown = [this.version, design, selected, pending, reconnect];
-    const carried = this.carried?.id;
-    const touched = new Set([carried]);
-    for (const { from, to } of wires) {
-      if (from.part === carried || to.part === carried) touched.add(from.part).add(to.part);
-    }
-    const kept = (moves: boolean, drawing: () => unknown) =>
-      moves ? drawing() : guard(shown, drawing);
+    // an edit or a step of a drag draws only what it touches
+    const ways = new Map(wires.map(wire => [wire.id, this.route(wire).join(" ")]));
+    const parts = this.parts().map(drawn => {
+      const { part, type } = drawn;
+      const ports = logicPartPorts(type, part);
+      const joined = [...ports.in, ...ports.out].flatMap(port =>
+        this.model.wiresAt(portRef(part.id, port)),
+      );
+      const isSelected = selected?.id === part.id;
+      const shown = [this.version, part, isSelected, pending, reconnect, ...joined];
+      return { drawn, shown, ways: joined.map(({ id }) => ways.get(id)) };
+    });
+    const partId = ({ drawn }: (typeof parts)[number]) => drawn.part.id;
     const eachPart = (drawing: (drawn: DrawnPart) => unknown) =>
-      repeat(parts, partId, drawn => kept(drawn.part.id === carried, () => drawing(drawn)));
+      repeat(parts, partId, ({ drawn, shown }) => guard(shown, () => drawing(drawn)));
 
     render(
       svg`
         <rect class="board" data-kind="board" x=${x} y=${y} width=${w} height=${h} rx=".3" />
         <rect class="grid" x=${x} y=${y} width=${w} height=${h} fill=${this.gridFill} />
         ${this.drawLanding()}
-        ${drawEach(wires, wire =>
-          kept(wire.from.part === carried || wire.to.part === carried, () => this.drawWire(wire)),
-        )}
-        ${repeat(parts, partId, drawn =>
-          kept(touched.has(drawn.part.id), () => this.drawJunctions(drawn)),
+        ${drawEach(wires, wire => {
+          const way = ways.get(wire.id) ?? "";
+          const marks = [selected?.id === wire.id, reconnect?.wire === wire.id];
+          return drawChanged(wire, [this.version, way, ...marks], () => this.drawWire(wire, way));
+        })}
+        ${repeat(parts, partId, ({ drawn, shown, ways }) =>
+          guard([...shown, ...ways], () => this.drawJunctions(drawn)),
         )}
         ${eachPart(drawn => this.drawPart(drawn))}
         ${eachPart(drawn => this.drawLabel(drawn))}
@@ -267,9 +275,8 @@ export class LogicBoardView extends BoardView {
     render(svg`${this.drawGhost()}${this.drawBand()}`, this.layers.get("pointer")!);
   }
 
-  private drawWire(wire: LogicDesignWire) {
+  private drawWire(wire: LogicDesignWire, points: string) {
     const { selected, reconnect } = this.model;
-    const points = this.route(wire).join(" ");
     const cls = classes("lwire", bitClass(this.wireValue(wire)), {
       selected: selected?.kind === "wire" && selected.id === wire.id,
       moving: reconnect?.wire === wire.id,
