@@ -148,6 +148,14 @@ test.describe("at a desk", () => {
     await expect(field).toBeHidden();
     expect((await values())[2]).toBe(50);
 
+    // typed and taken back, which the browser doesn't report
+    await hand.tap(await circuit.part("r2"));
+    await field.pressSequentially("7");
+    await field.press("Backspace");
+    await page.locator("#tUndo").click();
+    await expect(field).toHaveValue("20");
+    await page.locator("#tRedo").click();
+
     await hand.tap(await circuit.part("r2"));
     await page.mouse.click(...at(await circuit.port({ part: "r1", port: "a" })), {
       button: "right",
@@ -157,6 +165,16 @@ test.describe("at a desk", () => {
     await hand.tap(await circuit.part("r2"));
     await page.keyboard.press("Delete");
     expect(await values()).toHaveLength(2);
+  });
+
+  test("a touchpad's many small pieces zoom as far as one notch of a wheel", async ({ page }) => {
+    await openBoard(page);
+    const circuit = new CircuitHand(page, mouse(page));
+    const width = async () => (await circuit.place(9, 5)).x - (await circuit.place(8, 5)).x;
+    await page.mouse.move(...at(await circuit.place(8, 5)));
+    const before = await width();
+    for (let piece = 0; piece < 20; piece++) await page.mouse.wheel(10, -5);
+    await expect.poll(async () => (await width()) / before).toBeCloseTo(1.15, 3);
   });
 
   test("the keyboard reaches every one of the things that share a place", async ({ page }) => {
@@ -211,6 +229,10 @@ test.describe("at a desk", () => {
     expect(await isClosed()).toBe(true);
     await page.mouse.click(own.x, own.y);
     expect(await isClosed()).toBe(false);
+    // so does the first one after something else
+    await mouse(page).tap(await circuit.port({ part: "s1", port: "a" }));
+    await page.mouse.click(own.x, own.y);
+    expect(await isClosed()).toBe(false);
   });
 });
 
@@ -247,6 +269,27 @@ test.describe("on a phone", () => {
       await page.keyboard.press(key);
     expect(await circuit.design()).toEqual(start);
     await expect(page.locator("#tUndo")).toBeDisabled();
+  });
+
+  test("a moved view follows the finger when the phone is turned, and the keyboard takes parts too", async ({
+    page,
+  }) => {
+    await openBoard(page);
+    const hand = await finger(page);
+    const circuit = new CircuitHand(page, hand);
+    await drag(hand, await circuit.place(6, 5), await circuit.place(7, 5));
+    await page.setViewportSize({ width: 740, height: 360 });
+    await expect.poll(async () => (await board(page).boundingBox())?.height).toBeLessThan(300);
+    const [from, to] = [await circuit.place(6, 5), await circuit.place(8, 5)];
+    await drag(hand, from, to);
+    const moved = await circuit.place(6, 5);
+    expect(Math.abs(moved.x - to.x)).toBeLessThan(2);
+
+    const tray = (await page.locator("#pal_switch").boundingBox())!;
+    await drag(hand, { x: tray.x + 15, y: tray.y + 15 }, await circuit.place(7, 5));
+    expect((await circuit.design()).parts).toHaveLength(3);
+    await page.locator("#pal_resistor").press("Enter");
+    await expect(page.locator("#pal_resistor")).toHaveAttribute("aria-pressed", "true");
   });
 });
 

@@ -45,7 +45,7 @@ interface Pinch {
 
 const slack = 8; // px that a pointer may move during a tap
 const margin = 0.6; // board units around a fitted board
-const wheelStep = 1.15;
+const wheelStep = 1.15; // for a notch of a mouse's wheel
 
 /**
  * The base of every two-dimensional drawing that is worked on: an svg whose viewBox is the camera
@@ -135,7 +135,7 @@ export abstract class BoardView {
       event => {
         event.preventDefault();
         const at = this.toBoard(event.clientX, event.clientY);
-        this.zoomAt(event.deltaY > 0 ? wheelStep : 1 / wheelStep, ...at);
+        this.zoomAt(wheelStep ** notchesOf(event), ...at);
       },
       { signal, passive: false },
     );
@@ -276,14 +276,18 @@ export abstract class BoardView {
     return x > left && x < right && y > top && y < bottom;
   }
 
+  /** Pixels per board unit. A view that was moved may have another shape than the window. */
+  private get drawnScale(): number {
+    const { clientWidth, clientHeight } = this.root;
+    return Math.min(clientWidth / this.vb.w, clientHeight / this.vb.h) || 20;
+  }
+
   /**
    * Pixels per board unit, for elements with a fixed size on the screen. Classroom mode lowers the
    * value, so that they are drawn larger.
    */
   pxPerUnit(): number {
-    const { clientWidth, clientHeight } = this.root;
-    const scale = Math.min(clientWidth / this.vb.w, clientHeight / this.vb.h) || 20;
-    return scale / (numberOf(document.body, "--ui-scale") || 1);
+    return this.drawnScale / (numberOf(document.body, "--ui-scale") || 1);
   }
 
   applyViewBox(): void {
@@ -478,8 +482,8 @@ export abstract class BoardView {
     if (isDrag(gesture)) {
       this.dragMove(target, ...this.toBoard(event.clientX, event.clientY), event);
     } else if (gesture.kind === "pan") {
-      const perPixel = view.w / (this.root.clientWidth || 1);
-      this.moveView({ ...view, x: view.x - dx * perPixel, y: view.y - dy * perPixel });
+      const scale = this.drawnScale;
+      this.moveView({ ...view, x: view.x - dx / scale, y: view.y - dy / scale });
     }
   }
 
@@ -512,6 +516,16 @@ export abstract class BoardView {
     gesture.release?.();
     if (isDrag(gesture)) this.dragEnd(gesture.target, null);
   }
+}
+
+/**
+ * How far a wheel has turned, at most a notch. A touchpad sends dozens of small pieces of one, and two
+ * fingers that spread on it even smaller ones, as if Ctrl were held.
+ */
+function notchesOf({ deltaY, deltaMode, ctrlKey }: WheelEvent): number {
+  const notch = deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 100 : 3;
+  const notches = (deltaY / notch) * (ctrlKey ? 10 : 1);
+  return Math.min(Math.max(notches, -1), 1);
 }
 
 const isDrag = ({ kind }: Press) => kind === "drag" || kind === "custom";

@@ -6,7 +6,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import { factRow, type OfferedValues, offeredRow } from "../editing/cardRows.ts";
 import { letterOf } from "../editing/editKeys.ts";
-import { sameValue } from "../editing/offered.ts";
+import { sameChoice } from "../editing/offered.ts";
 import type { Tool } from "../editing/toolbar.ts";
 import type { DesignScene } from "../stage/scenes.ts";
 import type { IconDrawing, IconName } from "../widgets/icons.ts";
@@ -188,7 +188,7 @@ export abstract class KindPanel<
     const choice = may ? this.offered({ ...row, offered }) : null;
     if (!choice) return fact;
     // a value that isn't among the offered ones has no button, so it gets a row
-    return html`${offered.some(one => sameValue(one, value)) ? nothing : fact}${choice}`;
+    return html`${offered.some(one => sameChoice(one, value)) ? nothing : fact}${choice}`;
   }
 
   removeSelected(): void {

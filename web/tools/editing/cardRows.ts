@@ -2,7 +2,7 @@ import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import type { IconName } from "../widgets/icons.ts";
-import { sameValue } from "./offered.ts";
+import { sameChoice } from "./offered.ts";
 import { iconPart } from "./toolbar.ts";
 
 // The rows of the card that tells about the selected thing and changes it. Every control needs an id
@@ -157,13 +157,13 @@ export function offeredRow<Value extends string | number>(
   row: OfferedValues<Value>,
 ): TemplateResult | null {
   const { id, label, value, offered, word, choose } = row;
-  const chosen = offered.findIndex(one => sameValue(one, value));
+  const chosen = offered.findIndex(one => sameChoice(one, value));
   if (offered.length === 0 || (offered.length === 1 && chosen === 0)) return null;
   if (offered.length <= 4 || typeof value === "string") {
     const choices = offered.map(one => ({ value: one, label: word(one) }));
     return choiceRow({ id, label, choices, chosen, choose });
   }
-  const others = offered.filter(one => !sameValue(one, value));
+  const others = offered.filter(one => !sameChoice(one, value));
   const less = others.filter(one => one < value).at(-1);
   const more = others.find(one => one > value);
   return stepperRow({
@@ -180,6 +180,9 @@ const inputOf = (event: Event) => event.currentTarget as HTMLInputElement;
 /** Whether the learner is using the field, which must then not be written to. */
 const inUse = (id: string) => document.getElementById(id)?.dataset.typing !== undefined;
 const use = (event: Event) => (inputOf(event).dataset.typing = "");
+
+/** A text that is typed and taken back is no change to browsers: only the focused field counts. */
+const typedInto = (id: string) => document.activeElement?.id === id && inUse(id);
 
 interface NumberField {
   id: string;
@@ -216,7 +219,7 @@ export function numberField(
   };
   return html`<input id=${id} type="number" inputmode="decimal" aria-label=${name ?? nothing}
     min=${min ?? nothing} max=${max ?? nothing} step=${step ?? "any"}
-    .value=${inUse(id) ? noChange : live(shown)} ?disabled=${disabled} @input=${use} @change=${changed}>`;
+    .value=${typedInto(id) ? noChange : live(shown)} ?disabled=${disabled} @input=${use} @change=${changed}>`;
 }
 
 export function numberRow(row: Row & NumberField & { unit?: string }): TemplateResult {
@@ -289,7 +292,7 @@ export function textRow(
   return html`<div class="card-row">
     <label for=${id}>${label}</label>
     <input id=${id} type="text" maxlength=${longest} autocomplete="off" ?disabled=${disabled}
-      .value=${inUse(id) ? noChange : live(value)} @input=${use} @change=${changed}>
+      .value=${typedInto(id) ? noChange : live(value)} @input=${use} @change=${changed}>
   </div>`;
 }
 

@@ -3,8 +3,8 @@
 export const sameNumber = (a: number, b: number): boolean =>
   Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a));
 
-/** Whether two values are the same, but for what computing leaves of rounding. */
-export const sameValue = (a: unknown, b: unknown): boolean =>
+/** Whether two offered values are the same, but for what computing leaves of rounding. */
+export const sameChoice = (a: unknown, b: unknown): boolean =>
   typeof a === "number" && typeof b === "number" ? sameNumber(a, b) : a === b;
 
 /**
@@ -15,7 +15,7 @@ export function withOwn<Value extends string | number>(
   offered: readonly Value[],
   own: Value | undefined,
 ): readonly Value[] {
-  const known = own === undefined || offered.some(value => sameValue(value, own));
+  const known = own === undefined || offered.some(value => sameChoice(value, own));
   if (known || offered.length === 0) return offered;
   const next =
     typeof own === "number"
@@ -28,7 +28,7 @@ export function withOwn<Value extends string | number>(
 export function nextIn<Value>(
   list: readonly Value[],
   present: Value,
-  same: (a: Value, b: Value) => boolean = sameValue,
+  same: (a: Value, b: Value) => boolean = sameChoice,
 ): Value | undefined {
   return list[(list.findIndex(value => same(value, present)) + 1) % list.length];
 }

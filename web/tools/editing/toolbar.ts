@@ -81,7 +81,7 @@ export function trayButton(part: TrayPart, pull: TrayPull, item: string): Templa
   return html`<button id=${id} type="button" title=${title ?? nothing}
     class="tool labelled pal ${first ? "first-step" : ""}" aria-pressed=${pressed ?? nothing}
     ?disabled=${disabled}
-    @click=${({ detail }: MouseEvent) => pull.endsPull() || choose(detail === 0)}
+    @click=${({ detail }: MouseEvent) => (detail > 0 && pull.endsPull()) || choose(detail === 0)}
     @pointerdown=${(event: PointerEvent) => pull.down(event)}
     @pointermove=${(event: PointerEvent) => pull.move(event, item)}
     @pointerup=${(event: PointerEvent) => pull.up(event)}

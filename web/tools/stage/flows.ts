@@ -25,7 +25,8 @@ interface FlowItem {
 const dotSpacing = 0.25;
 const dotGeometry = new SphereGeometry(0.035, 8, 6);
 const arrowGeometry = new ConeGeometry(0.06, 0.16, 10).rotateZ(-Math.PI / 2);
-const yellow = new MeshBasicMaterial({ color: 0xffd400 });
+/** Drawn over everything: a current runs on inside the parts, which would hide it. */
+const yellow = new MeshBasicMaterial({ color: 0xffd400, depthTest: false, transparent: true });
 const alongX = new Vector3(1, 0, 0);
 
 /** Grows with the logarithm of the current, so that microamperes and amperes are both visible. */

@@ -626,7 +626,7 @@ export class CircuitBoardView extends BoardView {
     if (kind === "port") {
       hooks.onTapPort(portOf(target));
     } else if (kind === "part" || kind === "wire") {
-      const again = kind === "part" && model.picked === id;
+      const again = kind === "part" && model.isPicked(id);
       model.pending = null;
       // a switch that a tap has chosen already is worked like a real one
       if (again && model.part(id)?.type === "switch") model.toggleSwitch(id);

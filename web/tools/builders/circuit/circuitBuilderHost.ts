@@ -169,12 +169,11 @@ export class CircuitBuilderHost implements LessonEditor {
     this.refresh();
   }
 
-  /** With its value, as the label beside the part has it. */
+  /** A part with its value, as the label beside it has it; the board itself says that a wire is one. */
   private describe(id: string): string {
     const part = this.model.part(id);
-    return part
-      ? `${this.texts.labelOf(id)} ${this.texts.valueText(part)}`
-      : this.texts.labelOf(id);
+    if (part) return `${this.texts.labelOf(id)} ${this.texts.valueText(part)}`;
+    return /^w(\d+)$/.exec(id)?.[1] ?? id;
   }
 
   unmount(): void {

@@ -49,8 +49,8 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
    * part's card.
    */
   picks = 0;
-  /** The selected part, if a tap has selected it and not its placing or a drag. */
-  picked: string | null = null;
+  /** The selection that a tap on a part has made. */
+  private tapped: CircuitSelection | null = null;
   /** The terminal from which a wire is being drawn. */
   pending: CircuitPortRef | null = null;
   /** The type of part that the next tap on the board places. */
@@ -149,7 +149,6 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     }
     this.placing = null;
     this.selected = { kind: "part", id };
-    this.picked = null;
     this.emit();
     return { id, refusal: null };
   }
@@ -300,7 +299,6 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   select(selection: CircuitSelection | null): void {
     this.selected = selection;
-    this.picked = null;
     this.placing = null;
     this.emit();
   }
@@ -308,8 +306,13 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
   /** The learner has tapped a part, perhaps the selected one again. */
   pick(id: string): void {
     this.picks++;
-    this.select({ kind: "part", id });
-    this.picked = id;
+    this.tapped = { kind: "part", id };
+    this.select(this.tapped);
+  }
+
+  /** Whether the part is selected, by a tap and not by its placing or a drag. */
+  isPicked(id: string): boolean {
+    return this.selected === this.tapped && this.tapped?.id === id;
   }
 
   /** Drops whatever the learner had begun. */
@@ -321,10 +324,7 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
 
   protected override repairSelection(): void {
     const { selected, pending, placing } = this;
-    if (selected && !this.find(selected)) {
-      this.selected = null;
-      this.picked = null;
-    }
+    if (selected && !this.find(selected)) this.selected = null;
     if (pending && !this.part(pending.part)) this.pending = null;
     // an undone deletion may have brought the last one back
     if (placing && this.countOf(placing) >= (this.entryOf(placing)?.max ?? 0)) this.placing = null;

@@ -189,6 +189,7 @@ export class MechanismEditor implements LessonEditor {
   unmount(): void {
     // ends a drag under way; the part stays where it is
     this.gestures.end();
+    this.pulled = undefined;
     this.line.settle("refusal");
     this.problem = "";
     this.stage.leave();

@@ -341,7 +341,10 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       const corner = kind === "corner" ? this.lastCornerAt(event) : null;
       this.tapForRoute(...(corner ?? [x, y]), anchor);
     } else if (ed.tool === "via") {
-      if (words.attempt(() => ed.placeVia(x, y, anchor))) words.say("pcb_via_placed");
+      const before = ed.design;
+      const taken = words.attempt(() => ed.placeVia(x, y, anchor));
+      // a via that is there already is only selected
+      if (taken && ed.design !== before) words.say("pcb_via_placed");
     } else {
       ed.select(["part", "pad", "trace", "via"].includes(kind) ? { kind, id: ref } : null);
     }
