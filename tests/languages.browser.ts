@@ -20,17 +20,18 @@ for (const [language, direction, width] of [
     }) => {
       const texts = textsOf(language, "lab");
       const named = (key: string) => page.getByRole("button", { name: texts[key]!, exact: true });
-      const fetched: Promise<string>[] = [];
+      const fetched: string[] = [];
       page.on("response", response => {
-        if (response.url().endsWith(".js")) fetched.push(response.text());
+        const { pathname } = new URL(response.url());
+        // from its file, because the browser doesn't give what it has kept from another test
+        if (pathname.endsWith(".js")) fetched.push(readFileSync(`dist${pathname}`, "utf8"));
       });
-      const tableFetched = async () =>
-        (await Promise.all(fetched)).some(script => script.includes(texts.home_lead!));
+      const tableFetched = () => fetched.some(script => script.includes(texts.home_lead!));
 
       await page.goto("/?lang=en");
       await expect(page.locator(".home-build").first()).toBeVisible();
       await page.locator("#btnLang").click();
-      expect(await tableFetched()).toBe(false);
+      expect(tableFetched()).toBe(false);
       await page.locator(`[data-choice=${language}]`).click();
       await expect(page.locator("html")).toHaveAttribute("dir", direction);
       await expect.poll(tableFetched).toBe(true);
