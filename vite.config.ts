@@ -13,9 +13,14 @@ const common: Bundles = [
   ["lab", "/web/lab/main.ts"],
   // a diagram asks for it too, and mustn't wait for the 3D view
   ["lab", "/web/tools/stage/stillFlows.ts"],
-  ["lesson", "/web/tools/lessonCode.ts"],
+  // as two files the check overtakes the page's own code, which comes at the same time
+  ...["circuit", "logic", "mechanism"].map(
+    kind => ["builders", `/core/src/packs/checks/${kind}Builder.ts`] as const,
+  ),
+  ["lesson", "/web/lab/packCheck.ts"],
   ["view", "/web/tools/stage/view3d.ts"],
 ];
+const check: Bundles = [["lesson", "/web/lab/packCheck.ts"]];
 /** What editors and diagrams of several kinds share. */
 const shared = [
   ["building", /\/web\/tools\/(boards|editing|widgets)\/|\/web\/tools\/builders\/[^/]+$/],
@@ -78,11 +83,14 @@ export default defineConfig({
 });
 
 function labBundle(): (id: string, context: Rolldown.ChunkingContext) => string | null {
-  let found: [common: Map<string, string>, kinds: Map<string, string>] | undefined;
+  let found: Map<string, string>[] | undefined;
   return (id, context) => {
-    found ??= [broughtBy(common, context), broughtBy(kinds, context)];
+    found ??= [common, kinds, check].map(bundles => broughtBy(bundles, context));
+    const [ofAll, ofKinds, ofCheck] = found.map(bundles => bundles.get(id));
+    // the check of a linked lesson begins before the page's own code is there
+    if (ofAll === "lab" && ofCheck) return "core";
     const sharing = shared.find(([, modules]) => modules.test(id));
-    return found[0].get(id) ?? sharing?.[0] ?? found[1].get(id) ?? null;
+    return ofAll ?? sharing?.[0] ?? ofKinds ?? null;
   };
 }
 

@@ -96,14 +96,15 @@ async function load(browser: Browser, address: string, phone: Phone): Promise<Vi
       if (timing) times.ready = timing.readyMs;
       if (timing && (timing.lastImportMs > 0 || !${lesson})) {
         times.drawn = now;
-        window.__phone = times;
+        console.log("visit " + JSON.stringify(times));
       } else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
   }`);
-  await page.goto(address);
-  await page.waitForFunction(() => "__phone" in window);
-  const times = await page.evaluate<Visit>("window.__phone");
+  // whatever is asked of the page brings a script along, which the phone would run while it loads
+  const told = page.waitForEvent("console", message => message.text().startsWith("visit "));
+  await page.goto(address, { waitUntil: "commit" });
+  const message = (await told).text();
   await context.close();
-  return times;
+  return JSON.parse(message.slice("visit ".length));
 }

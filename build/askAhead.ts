@@ -1,20 +1,23 @@
+import type { ListedAhead } from "../web/page/catalog.ts";
+
 /** What a visit may ask for before the page's own code has come. Addresses are relative to the page. */
 export interface AheadFiles {
   /** The texts by language. */
   texts: Record<string, string>;
-  /** What every lesson needs. */
-  lesson: string[];
-  /** What lessons of each kind need besides, and the versions of the library's lessons by name. */
-  kinds: { files: string[]; lessons: Record<string, string> }[];
+  /** What every lesson needs. The first file checks the pack as soon as both have come. */
+  lesson: [check: string, ...others: string[]];
+  /** The library's lessons in its order, each with what its kind needs besides. */
+  library: (ListedAhead & { kind: number })[];
+  kinds: string[][];
   /** The 3D view, which may come after everything else. */
   view: string[];
 }
 
 /**
  * Asks for what the address needs. The build writes this function's text into the page, so it uses
- * nothing from outside itself. It only hurries: the page's code asks for the same files again.
+ * nothing from outside itself. It only hurries: the page's code asks again for what didn't come.
  */
-export function askAhead({ texts, lesson, kinds, view }: AheadFiles): void {
+export function askAhead({ texts, lesson, library, kinds, view }: AheadFiles): void {
   const ask = (href: string) =>
     new Promise(resolve => {
       const link = document.createElement("link");
@@ -41,12 +44,22 @@ export function askAhead({ texts, lesson, kinds, view }: AheadFiles): void {
   const name = query.get("lesson");
   // a lesson that came from a file is kept in the browser, though its address may be the library's
   const own = history.state?.lesson;
-  if (name === null && !query.has("pack") && !own) return;
-  const files = [...lesson];
-  const kind = name !== null && kinds.find(({ lessons }) => Object.hasOwn(lessons, name));
-  if (kind) {
-    files.push(...kind.files);
-    if (!own) files.push(`./packs/${name}-${kind.lessons[name]}.vornpack`);
+  const linked = library.find(listed => listed.name === name);
+  const files = [...lesson, ...((linked && kinds[linked.kind]) ?? [])];
+  const coming: Promise<unknown>[] = [];
+  if (linked && !own) {
+    const file = `${linked.name}-${linked.version}.vornpack`;
+    const bytes = fetch(`./packs/${file}`)
+      .then(answer => (answer.ok ? answer.arrayBuffer() : Promise.reject()))
+      .then(buffer => new Uint8Array(buffer))
+      .catch(() => undefined);
+    globalThis.packAhead = { file, bytes, library };
+    coming.push(bytes);
+  } else {
+    ask("./packs/catalog.json");
+    if (name === null && !query.has("pack") && !own) return;
   }
-  Promise.all(files.map(ask)).then(() => view.map(ask));
+  coming.push(...files.map(ask));
+  import(lesson[0]).catch(() => {});
+  Promise.all(coming).then(() => view.map(ask));
 }

@@ -38,8 +38,12 @@ export function linkedLessons(): Plugin {
               "default-src 'self';",
               policy => `${policy} script-src 'self' 'sha256-${hash}';`,
             )
-            // after a style sheet it would wait for that
-            .replace('<link rel="stylesheet"', sheet => `<script>${script}</script>\n    ${sheet}`)
+            // after a style sheet it would wait for that, but the first picture needs the sheet before all else
+            .replace(/<link rel="stylesheet"(.*?)>/, (sheet, file) =>
+              [`<link rel="preload" as="style"${file}>`, `<script>${script}</script>`, sheet].join(
+                "\n    ",
+              ),
+            )
         );
       },
     },
@@ -68,24 +72,25 @@ function aheadFiles(bundle: Rolldown.OutputBundle): AheadFiles {
   const addresses = (files: Iterable<string>) => [...files].map(file => `./${file}`);
 
   const page = filesOf(["web/lab/main.ts"], new Set());
-  const lesson = filesOf(["web/tools/lessonCode.ts"], page);
+  const lesson = filesOf(["web/lab/packCheck.ts"], page);
   const view = filesOf(["web/tools/stage/view3d.ts"], page);
 
-  const kinds = new Map<string, AheadFiles["kinds"][number]>();
-  for (const { name, file, version } of catalog()) {
+  const kinds: string[][] = [];
+  const library = catalog().map(({ file, name, id, version, group }) => {
     const files = addresses(filesOf(modulesOf(file), new Set([...page, ...lesson])));
-    const kind = kinds.get(files.join()) ?? { files, lessons: {} };
-    kinds.set(files.join(), kind);
-    kind.lessons[name] = version;
-  }
+    const known = kinds.findIndex(kind => kind.join() === files.join());
+    const kind = known < 0 ? kinds.push(files) - 1 : known;
+    return { name, id, version, ...(group !== undefined && { group }), kind };
+  });
   const texts = chunks.flatMap(({ moduleIds, fileName }) => {
     const [, tag] = /\/web\/locales\/(\w+)\/lab\.json$/.exec(moduleIds[0] ?? "") ?? [];
     return tag === undefined || page.has(fileName) ? [] : [[tag, `./${fileName}`]];
   });
   return {
     texts: Object.fromEntries(texts),
-    lesson: addresses(lesson),
-    kinds: [...kinds.values()],
+    lesson: addresses(lesson) as AheadFiles["lesson"],
+    library,
+    kinds,
     view: addresses(view),
   };
 }

@@ -60,9 +60,15 @@ test.describe("without a connection", () => {
     await expect(page.locator("#modeBuild")).toHaveAttribute("aria-pressed", "true");
   });
 
-  test("a link to a lesson outlasts a lost library", async ({ page }) => {
+  test("a link to a lesson doesn't need the library, and outlasts a lost one", async ({ page }) => {
     await page.route("**/catalog.json", route => route.abort(), { times: 1 });
     await page.goto("/?lang=en&lesson=free-fall");
+    await expect(page.locator("#lessonTitle")).toHaveText("Free fall");
+    await expect(page).toHaveURL(/lesson=free-fall/);
+
+    // the pack, and then the library's list
+    await page.route("**/packs/*", route => route.abort(), { times: 2 });
+    await page.reload();
     await expect(page.locator(".toast")).toContainText("connect to the internet once");
     await page.reload();
     await expect(page.locator("#lessonTitle")).toHaveText("Free fall");

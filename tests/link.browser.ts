@@ -34,10 +34,56 @@ for (const [kind, lesson] of [
     const ahead = [...asked];
     comes();
     await expect(page.locator("#bStart")).toBeEnabled();
-    expect(asked).toEqual(ahead);
+    // the library's list comes after the lesson
+    expect(asked.filter(file => file !== "catalog.json")).toEqual(ahead);
     await page.unrouteAll({ behavior: "ignoreErrors" });
   });
 }
+
+test("a linked lesson is all that is shown, and the library comes with its list", async ({
+  page,
+}) => {
+  let comes = () => {};
+  const list = new Promise<void>(resolve => {
+    comes = resolve;
+  });
+  await page.route("**/catalog.json", async route => {
+    await list;
+    await route.continue();
+  });
+  const seen = new Set<string>();
+  await page.exposeFunction("see", (text: string) => seen.add(text));
+  await page.addInitScript(() => {
+    const look = () => {
+      const library = document.querySelector<HTMLElement>("#empty");
+      if (library?.checkVisibility()) Reflect.get(window, "see")(library.textContent);
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.goto("/?lang=en&lesson=circuit-basics");
+  await expect(page.locator("#bStart")).toBeEnabled();
+  await expect(page.locator("#lessonDir")).toBeVisible();
+  await expect(page).toHaveURL(/lesson=circuit-basics/);
+  expect([...seen]).toEqual([]);
+
+  await page.locator("#btnLibrary").click();
+  await expect(page.locator(".lib-lesson, .lib-dir")).toHaveCount(0);
+  comes();
+  await page.getByRole("searchbox").fill("An electric circuit");
+  await expect(page.locator(".lib-lesson").first()).toBeVisible();
+});
+
+test.describe("a lost pack", () => {
+  test.use({ expectedFault: /ERR_FAILED.*vornpack/ });
+
+  test("is asked for once more", async ({ page }) => {
+    let asked = 0;
+    await page.route("**/*.vornpack", route => (asked++ === 0 ? route.abort() : route.continue()));
+    await page.goto("/?lang=en&lesson=inclined-plane-lesson");
+    await expect(page.locator("#bStart")).toBeEnabled();
+  });
+});
 
 test("only the texts of the page's language are fetched", async ({ page }) => {
   const texts: string[] = [];

@@ -180,6 +180,7 @@ export function libraryShown(app: LabApp, on: boolean): void {
   document.body.classList.toggle("library-open", on);
   setAttribute(byId("btnLibrary"), "aria-current", on ? "page" : undefined);
   if (!on) return;
+  document.body.classList.remove("arriving");
   app.homeUi.render();
   void app.homeUi.refresh();
 }

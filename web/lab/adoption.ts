@@ -5,7 +5,7 @@ import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
 import { libraryShown } from "./address.ts";
 import type { LabApp } from "./app.ts";
-import { enterMode, leaveMode, loadStage } from "./modes.ts";
+import { enterMode, leaveMode, loadStage, uncoverChosen } from "./modes.ts";
 import { addEditors, fetchFactories, findMovable, type OpenLesson } from "./openLesson.ts";
 import { makeLessonRun } from "./running.ts";
 import { loadTranslations } from "./translations.ts";
@@ -98,6 +98,12 @@ export async function adopt(
   }
   if (app.lang === lang) app.writeLesson();
   else app.translate();
+  const { classList } = document.body;
+  if (classList.contains("arriving")) {
+    // laid out only with all its texts, the lesson doesn't move once it is seen
+    classList.remove("arriving");
+    uncoverChosen(app);
+  }
   // the button that was pressed is gone; a keyboard goes on from the lesson's title
   if (leaving) byId("lessonTitle").focus();
   app.sheet.startOver();

@@ -101,7 +101,7 @@ export class LabApp {
   readonly offline = new OfflineCard({
     lang: () => this.lang,
     preview: () => this.preview,
-    entries: () => this.catalog,
+    entries: () => this.listed,
     lesson: () => this.entryNow(),
     direction: () => {
       const entry = this.catalog.find(({ id }) => id === this.pack?.manifest.id);
@@ -120,7 +120,7 @@ export class LabApp {
 
   lang = "en";
   catalog: readonly LessonCatalogEntry[] = [];
-  /** The library's list couldn't be fetched, so nobody knows which lessons there are. */
+  /** The library's list isn't there: `catalog` is empty, or has only what the page itself knows. */
   catalogMissing = false;
   /** The library covers the stage. */
   libraryOpen = false;
@@ -149,6 +149,10 @@ export class LabApp {
     this.customStore = store !== undefined;
   }
 
+  /** The lessons that can be shown with their titles. */
+  get listed(): readonly LessonCatalogEntry[] {
+    return this.catalogMissing ? [] : this.catalog;
+  }
   get pack(): LessonPack | undefined {
     return this.lesson?.pack;
   }

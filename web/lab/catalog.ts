@@ -8,11 +8,32 @@ import type { LabApp } from "./app.ts";
 export const lessonNamePattern = /^[a-z0-9][a-z0-9-]{0,80}$/;
 export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
 
-/** Loads the library's list for the page. */
+/** Loads the library's list. What the page knows of the library stays if the list can't be had. */
 export async function loadCatalog(app: LabApp): Promise<void> {
   const entries = await fetchCatalog();
-  app.catalog = entries ?? [];
+  if (entries) app.catalog = entries;
   app.catalogMissing = entries === undefined;
+}
+
+/**
+ * Finds out which lessons there are. A linked lesson doesn't wait for the library's list: what it needs
+ * of it came with the page. Tells whether the list is still to be loaded.
+ */
+export async function listLessons(app: LabApp): Promise<boolean> {
+  const ahead = globalThis.packAhead;
+  // without its pack the lesson may have another version than the page knows
+  if (!ahead || !(await ahead.bytes)) {
+    await loadCatalog(app);
+    return false;
+  }
+  app.catalogMissing = true;
+  app.catalog = ahead.library.map(({ name, id, version, group }) => ({
+    ...{ name, id, version, file: `${name}-${version}.vornpack` },
+    ...(group !== undefined && { group }),
+    // what isn't known fits no pack
+    ...{ sha256: "", size: 0, formatVersion: "", title: {} },
+  }));
+  return true;
 }
 
 /** Returns the open lesson's entry, if the lesson is the library's own. */
@@ -39,7 +60,7 @@ export function fillSamples(app: LabApp): void {
   list.replaceChildren(new Option(labText(app.lang, "lessons"), ""));
   let place: HTMLElement = list;
   let group: string | undefined;
-  for (const entry of app.catalog) {
+  for (const entry of app.listed) {
     if (entry.group !== undefined && entry.group !== group) {
       group = entry.group;
       const heading = document.createElement("optgroup");

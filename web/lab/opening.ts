@@ -2,7 +2,7 @@ import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import type { PackCheckReport } from "../../core/src/packs/check.ts";
 import { parseChosenJson } from "../../core/src/packs/strictJson.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { labBasePath, maxFileBytes } from "../page/catalog.ts";
+import { labBasePath, maxFileBytes, takePackAhead } from "../page/catalog.ts";
 import { latestOnly } from "../page/latestOnly.ts";
 import { inSlices } from "../page/slices.ts";
 import { type ProjectRecord, projectFormat } from "../platform/index.ts";
@@ -87,16 +87,20 @@ export async function openSample(
   options: OpenOptions = {},
 ): Promise<void> {
   const latest = app.imports.ask();
-  let bytes: Uint8Array;
+  const ahead = takePackAhead(file);
+  let bytes: Uint8Array | undefined;
   try {
-    const response = await reach(fetch(`${labBasePath}packs/${file}`));
-    if (!response.ok && response.headers.has("x-vornalis-offline")) {
-      const missing = () => labText(app.lang, "off_lessonMissing");
-      app.fail({ code: "LESSON_NOT_KEPT", message: missing(), where: file }, missing);
-      return;
+    if (ahead) bytes = await ahead;
+    if (!bytes) {
+      const response = await reach(fetch(`${labBasePath}packs/${file}`));
+      if (!response.ok && response.headers.has("x-vornalis-offline")) {
+        const missing = () => labText(app.lang, "off_lessonMissing");
+        app.fail({ code: "LESSON_NOT_KEPT", message: missing(), where: file }, missing);
+        return;
+      }
+      if (!response.ok) throw new Unreachable(`HTTP ${response.status}`);
+      bytes = new Uint8Array(await reach(response.arrayBuffer()));
     }
-    if (!response.ok) throw new Unreachable(`HTTP ${response.status}`);
-    bytes = new Uint8Array(await reach(response.arrayBuffer()));
   } catch (error) {
     if (!latest()) return;
     refuseLesson(app, error, "SAMPLE_UNAVAILABLE", `${labBasePath}packs/`);
@@ -184,11 +188,12 @@ export async function importBytes(
 
 /** Checks a pack, with engines and checks that are fetched when they are first needed. */
 export async function checkPack(app: LabApp, bytes: Uint8Array): Promise<PackCheckReport> {
-  const code = await reach(import("../tools/lessonCode.ts"));
-  app.registry ??= code.createEngineRegistry();
+  const code = await reach(import("./packCheck.ts"));
+  app.registry = code.registry;
   app.designKinds = code.designKindScenes;
   app.newRun = code.newRun;
-  return inSlices(code.checkPackSteps(bytes, app.registry), reach);
+  const ahead = await code.checkedAhead(bytes);
+  return ahead ?? inSlices(code.checkPackSteps(bytes, code.registry), reach);
 }
 
 async function importPack(
@@ -202,7 +207,7 @@ async function importPack(
   const begun = performance.now();
   app.setStatus(quiet ? "" : labText(app.lang, "importing"));
   // the check holds the page, so the status is painted first
-  await new Promise(resolve => setTimeout(resolve));
+  if (!quiet) await new Promise(resolve => setTimeout(resolve));
 
   const report = await app.checkPack(bytes);
   app.imports.report = report;

@@ -5,9 +5,16 @@ import { byId } from "../page/dom.ts";
 import { announceReady } from "../page/previewMessages.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
-import { hideLibrary, parseAddress, route, showLibrary, studentLinkNow } from "./address.ts";
+import {
+  drawLibrary,
+  hideLibrary,
+  parseAddress,
+  route,
+  showLibrary,
+  studentLinkNow,
+} from "./address.ts";
 import type { LabApp } from "./app.ts";
-import { loadCatalog } from "./catalog.ts";
+import { fillSamples, listLessons, loadCatalog } from "./catalog.ts";
 import { ClassroomBar } from "./classroom.ts";
 import { onVisibility, wire } from "./controls.ts";
 import { wirePointer } from "./drags.ts";
@@ -32,9 +39,9 @@ export async function start(app: LabApp): Promise<void> {
   app.lang = startLanguage(query.get("lang"));
   app.arriving = lessonNamed();
   // the lesson's code runs while the page is made; whoever needs it tells of a failure
-  if (app.arriving) import("../tools/lessonCode.ts").catch(() => {});
+  if (app.arriving) import("./packCheck.ts").catch(() => {});
   // the library's list and the texts travel together
-  const catalogued = loadCatalog(app);
+  const listed = listLessons(app);
   await app.ensureLanguage(app.lang);
 
   await decideEnvironment(app, query);
@@ -47,12 +54,14 @@ export async function start(app: LabApp): Promise<void> {
     return opening;
   };
 
-  await catalogued;
+  const listComes = await listed;
   if (app.native && !app.preview) app.offline.kept = new Set(app.catalog.map(e => e.file));
   const routed = followAddress(app);
+  document.body.classList.toggle("arriving", app.arriving);
   // lets the lesson be asked for before the page writes its texts
   if (app.arriving) await new Promise(resolve => setTimeout(resolve));
   app.translate();
+  document.body.classList.remove("starting");
   if (!app.preview && !app.arriving) void app.homeUi.refresh();
 
   if (app.bench === undefined) void app.offline.start(routed);
@@ -60,6 +69,7 @@ export async function start(app: LabApp): Promise<void> {
   requestAnimationFrame(now => loop(app, now));
   document.addEventListener("visibilitychange", () => onVisibility(app));
 
+  if (listComes) void loadCatalog(app).then(() => showListed(app));
   app.readyMs = performance.now();
   if (!app.arriving) void app.openView();
   (window as { __vorn?: object }).__vorn = testHook(app);
@@ -74,6 +84,13 @@ export async function start(app: LabApp): Promise<void> {
   if (app.preview) {
     announceReady();
   }
+}
+
+/** Shows the library's list where it comes after the page. */
+function showListed(app: LabApp): void {
+  fillSamples(app);
+  if (app.libraryOpen && !app.arriving) drawLibrary(app);
+  void app.offline.render();
 }
 
 /** Whether the page was opened by a link to a lesson, or comes back to one from a file. */
@@ -160,7 +177,7 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
 
 function makeScreens(app: LabApp, query: URLSearchParams): void {
   const lang = () => app.lang;
-  const entries = () => app.catalog;
+  const entries = () => app.listed;
   app.libUi = new LibraryScreen({
     lang,
     entries,

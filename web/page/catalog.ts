@@ -18,6 +18,30 @@ export async function fetchCatalog(): Promise<readonly LessonCatalogEntry[] | un
   }
 }
 
+/** What an open lesson needs to know of the library: where it stands there, and its address. */
+export type ListedAhead = Pick<LessonCatalogEntry, "name" | "id" | "version" | "group">;
+
+/** The pack that the page's address names, asked for before the page's own code came. */
+export interface PackAhead {
+  file: string;
+  /** All lessons, as the page's markup lists them. */
+  library: readonly ListedAhead[];
+  /** Nothing if it couldn't be had. */
+  bytes: Promise<Uint8Array<ArrayBuffer> | undefined>;
+}
+
+declare global {
+  var packAhead: PackAhead | undefined;
+}
+
+/** Returns a lesson's pack if it was asked for ahead; only once, since it may change in the library. */
+export function takePackAhead(file: string): PackAhead["bytes"] | undefined {
+  const ahead = globalThis.packAhead;
+  if (ahead?.file !== file) return undefined;
+  globalThis.packAhead = undefined;
+  return ahead.bytes;
+}
+
 /** Fetches a lesson of the library. */
 export async function fetchPack(file: string): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(`${labBasePath}packs/${file}`);

@@ -3,11 +3,15 @@ import { Inflate, inflateSync } from "fflate";
 import { encodeUtf8 } from "../protocol/bytes.ts";
 import { installPlatform, type PlatformServices } from "../protocol/platform.ts";
 
+let schemas: PlatformServices["schema"] = noSchemas;
+
 /**
  * Installs the services that the page and the headless entry share. The schemas bring the rules of
- * all engines along, so the page starts without them and installs them with its lesson code.
+ * all engines along, so the page starts without them and installs them with its lesson code, which
+ * may come first.
  */
-export function installCoreServices(schema: PlatformServices["schema"] = noSchemas): void {
+export function installCoreServices(schema = schemas): void {
+  schemas = schema;
   installPlatform({ sha256Hex, inflateRaw, crc32, schema });
 }
 
