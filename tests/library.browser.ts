@@ -11,7 +11,11 @@ test("a word finds lessons, and a hint helps when it doesn't", async ({ page }) 
   await page.getByRole("button", { name: "robot", exact: true }).click();
   await expect(search).toHaveValue("robot");
   await expect(search).toBeFocused();
-  await expect(lessons(page).filter({ hasText: "Robot, stop!" })).toBeVisible();
+  await lessons(page).filter({ hasText: "Robot, stop!" }).click();
+  // the lesson leads to all of its direction, not only to those with the word
+  await page.locator("#lessonDir").click();
+  await expect(search).toHaveValue("");
+  await expect(lessons(page)).toHaveCount(10);
 });
 
 test("a direction has its own address and step in the history", async ({ page }) => {

@@ -20,7 +20,12 @@ test("a typed value is left alone until it is finished, and then shown as it hol
   await angle.press("Tab");
   await expect(angle).toHaveValue("45");
   await expect(page.locator("#pr_angle")).toHaveValue("45");
-  expect(await parameters(page)).toMatchObject({ angle: 45, mass: 3 });
+  // most of the world writes a comma, which an English browser drops
+  await angle.fill("");
+  await angle.pressSequentially("22,5");
+  await angle.press("Enter");
+  await expect(angle).toHaveValue("22.5");
+  expect(await parameters(page)).toMatchObject({ angle: 22.5, mass: 3 });
 });
 
 test("a finished run marks its results, and a ready example says that it is one", async ({
@@ -75,7 +80,10 @@ test("a class guesses before it sees, and the teacher's keys leave typing alone"
 }) => {
   await openLesson(page, lesson, "lang=en&classroom=1");
   await expect(page.locator("#tabTeacher")).toBeHidden();
-  await page.keyboard.press("h");
+  // the key of the H has another letter on a Russian keyboard
+  await page.locator("body").dispatchEvent("keydown", { key: "р", code: "KeyH" });
+  // whoever has turned the picture goes on with the keys
+  await page.locator("#gl").click({ position: { x: 20, y: 200 } });
   await page.keyboard.press("s");
   await expect.poll(() => runState(page)).toBe("paused");
   await expect(page.locator("#m_distance")).toHaveText("?");

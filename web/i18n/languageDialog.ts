@@ -1,4 +1,5 @@
 import { html, nothing, render } from "lit-html";
+import { focusWithoutKeyboard } from "../platform/screenKeyboard.ts";
 import { labText, labTexts } from "./labTexts.ts";
 import {
   automatic,
@@ -156,7 +157,8 @@ export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogEl
   draw();
   document.body.append(dialog);
   dialog.showModal();
-  dialog.querySelector<HTMLElement>("#langSearch")?.focus();
+  const searchField = dialog.querySelector<HTMLInputElement>("#langSearch");
+  if (searchField) focusWithoutKeyboard(searchField);
   return dialog;
 }
 

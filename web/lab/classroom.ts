@@ -1,6 +1,7 @@
 import { html, render } from "lit-html";
 import { labText } from "../i18n/labTexts.ts";
 import { byId, setAttribute, setHidden, setText } from "../page/dom.ts";
+import { letterOf } from "../tools/editing/editKeys.ts";
 import { type ButtonOptions, makeButton, setButtonLabel } from "../tools/widgets/buttons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
 
@@ -197,7 +198,7 @@ export class ClassroomBar {
     if (!this.on || event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
     const target = event.target instanceof Element ? event.target : undefined;
     if (target?.closest(typedInto)) return;
-    const key = event.key === " " ? "space" : event.key.toLowerCase();
+    const key = event.key === " " ? "space" : letterOf(event);
     const action = new Map([
       ["space", () => this.host.pauseOrResume()],
       ["s", () => this.host.step()],

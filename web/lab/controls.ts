@@ -127,7 +127,7 @@ function wireStage(app: LabApp): void {
   onClick("lessonDir", () => {
     const entry = app.entryNow();
     if (!entry) return;
-    app.libUi.setDirection(entry.group);
+    app.libUi.showAll(entry.group);
     showLibrary(app, true);
   });
   onPick("bExamples", id => app.editor?.loadExample(id));

@@ -38,6 +38,8 @@ export class HomeScreen {
   readonly upper = document.createElement("section");
   readonly lower = document.createElement("section");
   private saved: WorkSummary | undefined;
+  /** The page's language when `saved` was looked up, which its title is in. */
+  private savedIn = "";
 
   constructor(private readonly host: HomeHost) {
     this.upper.className = "home-upper";
@@ -50,6 +52,7 @@ export class HomeScreen {
 
   /** Looks again for work to go on with. */
   async refresh(): Promise<void> {
+    this.savedIn = this.host.lang();
     // saved work that can't be read is reported when the learner asks for it
     this.saved = await this.host.saved().catch(() => undefined);
     this.render();
@@ -58,6 +61,7 @@ export class HomeScreen {
   render(): void {
     render(this.welcome(), this.upper);
     render([this.workshop(), this.teaching()], this.lower);
+    if (this.saved && this.savedIn !== this.host.lang()) void this.refresh();
   }
 
   private text(key: string, parameters?: Record<string, string | number>): string {

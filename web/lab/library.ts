@@ -5,6 +5,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { entryText, groupOf } from "../page/catalog.ts";
+import { focusWithoutKeyboard } from "../platform/screenKeyboard.ts";
 import { makeIcon } from "../tools/widgets/icons.ts";
 import { subjectArt } from "../tools/widgets/subjectArt.ts";
 import { hintedWords, searchLessons } from "./search.ts";
@@ -58,8 +59,15 @@ export class LibraryScreen {
     this.render();
   }
 
+  /** Shows all lessons of a direction, whatever was searched for before. */
+  showAll(direction: string | undefined): void {
+    this.query = "";
+    this.setDirection(direction);
+  }
+
   focusSearch(): void {
-    this.root.querySelector("input")?.focus();
+    const search = this.root.querySelector("input");
+    if (search) focusWithoutKeyboard(search);
   }
 
   render(): void {

@@ -12,6 +12,7 @@ import {
   parameterControls,
   snapToControl,
 } from "../../tools/texts/lessonTexts.ts";
+import { decimalComma } from "../../tools/widgets/decimalComma.ts";
 import type { LabApp } from "../app.ts";
 import { setParam } from "../running.ts";
 
@@ -113,7 +114,8 @@ function numberInputs(
     app.setStatus(labText(app.lang, "paramTaken", { name, ...Object.fromEntries(shown) }));
   };
   return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
-      step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))} @change=${typed}>
+      step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))}
+      @beforeinput=${decimalComma} @change=${typed}>
     ${
       kind === "slider"
         ? html`<input id="pr_${id}" type="range" min=${min} max=${max}

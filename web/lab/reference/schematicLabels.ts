@@ -47,11 +47,12 @@ export function placeLabels(
     const occupied = [...taken];
     let free = true;
     placed = longestFirst.map(label => {
-      const { px, places } = label;
+      const { px, places, middle } = label;
       const lines = label.lines.filter((_, i, all) => i === 0 || i > all.length - most);
       const widest = most === 3 && label.awaited ? [...lines, label.awaited] : lines;
       const width = Math.max(...widest.map(line => textWidth(line, fontFamily)));
-      const placesFor = (count: number) => places(width * px, count * lineHeight * px);
+      const placesFor = (count: number) =>
+        places(width * px, count * lineHeight * px).map(box => movedIn(box, middle, room));
       const boxes = placesFor(Math.min(most, lineCount(label)));
       const place = chooseLabelBox(boxes, occupied, room);
       free &&= isFree(boxes[place]!, occupied, room);
@@ -61,6 +62,15 @@ export function placeLabels(
     if (free) break;
   }
   return placed;
+}
+
+const isCentred = ({ x0, x1 }: Box, middle = Number.NaN) => Math.abs((x0 + x1) / 2 - middle) < 1e-6;
+
+/** A label right above or below its symbol moves aside where it would be cut off. */
+function movedIn(box: Box, middle: number | undefined, room: Box): Box {
+  if (!isCentred(box, middle)) return box;
+  const by = Math.max(room.x0 - box.x0, Math.min(room.x1 - box.x1, 0));
+  return { ...box, x0: box.x0 + by, x1: box.x1 + by };
 }
 
 const lineCount = ({ lines, awaited }: Label) => lines.length + (awaited ? 1 : 0);
@@ -84,11 +94,10 @@ const isFree = (box: Box, taken: readonly Box[], room: Box) =>
     other => box.x0 < other.x1 && box.x1 > other.x0 && box.y0 < other.y1 && box.y1 > other.y0,
   );
 
-export function drawLabel({ lines, box, px, middle = Number.NaN }: PlacedLabel) {
-  const centre = (box.x0 + box.x1) / 2;
-  const centred = Math.abs(centre - middle) < 1e-6;
+export function drawLabel({ lines, box, px, middle }: PlacedLabel) {
+  const centred = isCentred(box, middle);
   return lines.map(
-    ({ text, cls, result = "" }, i) => svg`<text class=${cls} x=${centred ? centre : box.x0}
+    ({ text, cls, result = "" }, i) => svg`<text class=${cls} x=${centred ? middle : box.x0}
       text-anchor=${centred ? "middle" : "start"} y=${box.y0 + (i + 0.8) * lineHeight * px}
       font-size=${fontSize * px}>${text}<tspan class="s-result answer">${result}</tspan></text>`,
   );

@@ -1,6 +1,7 @@
 import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { roundTo } from "../../../core/src/protocol/math.ts";
+import { decimalComma } from "../widgets/decimalComma.ts";
 import type { IconName } from "../widgets/icons.ts";
 import { sameChoice } from "./offered.ts";
 import { iconPart } from "./toolbar.ts";
@@ -219,7 +220,8 @@ export function numberField(
   };
   return html`<input id=${id} type="number" inputmode="decimal" aria-label=${name ?? nothing}
     min=${min ?? nothing} max=${max ?? nothing} step=${step ?? "any"}
-    .value=${typedInto(id) ? noChange : live(shown)} ?disabled=${disabled} @input=${use} @change=${changed}>`;
+    .value=${typedInto(id) ? noChange : live(shown)} ?disabled=${disabled}
+    @beforeinput=${decimalComma} @input=${use} @change=${changed}>`;
 }
 
 export function numberRow(row: Row & NumberField & { unit?: string }): TemplateResult {

@@ -18,6 +18,8 @@ const errorFamilies: readonly (readonly [key: string, codes: RegExp])[] = [
   ["err_engine_refused", /^ENGINE_/],
   ["err_project", /^(PROJECT|SAVE|LOAD)_/],
   ["err_translation", /^TRANSLATION_/],
+  // nothing is known about a lesson that couldn't be fetched
+  ["off_lessonMissing", /^(SAMPLE_UNAVAILABLE|LESSON_NOT_KEPT)$/],
 ];
 
 /** The key of the text that explains an error code to the learner. */

@@ -23,6 +23,7 @@ test("every error code has a text, its own before its family's", () => {
     TRANSLATION_PLACEHOLDERS: "err_translation_placeholders",
     TRANSLATION_TOO_LARGE: "err_translation",
     SAVE_FAILED: "err_project",
+    SAMPLE_UNAVAILABLE: "off_lessonMissing",
   };
   for (const [code, key] of Object.entries(cases)) expect(errorMessageKey(code), code).toBe(key);
   expect(errorText("zgh", "ZIP_CORRUPT")).toBe(

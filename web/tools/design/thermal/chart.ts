@@ -10,6 +10,7 @@ import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { type ChartPoint, thinSeries } from "../../charts/axes.ts";
 import { lineChart } from "../../charts/lineChart.ts";
 import type { RunChart } from "../../charts/runChart.ts";
+import { localUnit } from "../../texts/units.ts";
 import { type ThermalNamer, temperatureText, thermalObjectNamer } from "./texts.ts";
 
 /** The temperatures of a run so far. A long run keeps fewer samples, spread over its whole time. */
@@ -113,7 +114,7 @@ export function thermalChart(
   });
   lineChart(container, {
     series,
-    xUnit: "s",
+    xUnit: localUnit("s", lang),
     yUnit: "°C",
     num: formatPlainNumber,
     ...(yRange && { yRange }),

@@ -1,0 +1,23 @@
+let typing = false;
+
+/**
+ * A browser takes a comma in a number field only where its own language writes one. Elsewhere it drops
+ * the comma, and "0,5" would become 5. This listener for `beforeinput` then types a point instead.
+ */
+export function decimalComma(event: InputEvent): void {
+  const field = event.currentTarget;
+  if (event.data !== "," || typing || !(field instanceof HTMLInputElement)) return;
+  event.preventDefault();
+  let taken = false;
+  const take = (input: Event) => {
+    taken = input instanceof InputEvent && input.data === ",";
+  };
+  field.addEventListener("input", take);
+  // some browsers report what is typed here as well
+  typing = true;
+  // the only way to type where the cursor is, as a number field doesn't tell its place
+  document.execCommand("insertText", false, ",");
+  if (!taken) document.execCommand("insertText", false, ".");
+  typing = false;
+  field.removeEventListener("input", take);
+}
