@@ -54,10 +54,13 @@ test("a lesson goes from the choice of its kind to the Lab", async ({ page }) =>
   await writeTexts(page);
   expect(await faultsOf(page)).toEqual([]);
 
+  const pages = await page.evaluate(() => history.length);
   await page.locator("#xPreview").click();
   const lab = page.frameLocator("#sFrame");
   await expect(lab.locator("#lessonTitle")).toHaveText("A small bridge");
   await page.locator("#sPreviewClose").click();
+  // the browser's Back leads out of the Studio, not through the previews
+  expect(await page.evaluate(() => history.length)).toBe(pages);
 
   const file = await exportLesson(page);
   await openInLab(page, file);

@@ -25,12 +25,17 @@ export class PreviewFrame {
   /** Shows the box and loads the page anew, also when it is the same page. */
   load(address: string): void {
     this.box.hidden = false;
-    this.frame.src = address;
+    this.show(new URL(address, location.href).href);
   }
 
   /** Hides the box and ends the framed page. */
   close(): void {
     this.box.hidden = true;
-    this.frame.src = "about:blank";
+    this.show("about:blank");
+  }
+
+  /** The browser's Back leads out of this page, not through all that the frame has shown. */
+  private show(address: string): void {
+    this.frame.contentWindow?.location.replace(address);
   }
 }

@@ -25,8 +25,8 @@ import { draftKind, kindOf, type LessonKind, newDraft } from "./model/kinds.ts";
 import { drawNavigation, pathButtons } from "./navigation.ts";
 import { OpenDraft } from "./openDraft.ts";
 import { markContent, translate } from "./pageTexts.ts";
+import { scrollPastDrawings } from "./panels/scrolling.ts";
 import { PanelSlots } from "./panels/slots.ts";
-import { scrollPastDrawings } from "./panels/wheel.ts";
 import { Pressing } from "./pressing.ts";
 import { LessonPreview } from "./preview.ts";
 import { Saving } from "./saving.ts";
@@ -269,6 +269,8 @@ export class StudioApp implements FormContext {
 
   go(section: StudioSection, place?: IssuePlace): void {
     const { open } = this;
+    // what was said was about the section that its author leaves
+    if (section !== open.section) this.tell("");
     open.section = section;
     if (section === "export") open.seen.attemptAll();
     if (place) open.seen.attempt(place.section);

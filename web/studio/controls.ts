@@ -4,7 +4,6 @@ import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
 import { wireLanguageButton } from "../page/language.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
-import { makeIcon } from "../tools/widgets/icons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
 import type { StudioApp } from "./app.ts";
 import { hideChooser } from "./chooser.ts";
@@ -19,7 +18,6 @@ export function wire(app: StudioApp): void {
   withIcon(byId("sNew"), "plus");
   withIcon(byId("sPreview"), "eye");
   withIcon(byId("sExport"), "download");
-  byId("sMore").prepend(makeIcon("more"));
   bindMenuButton(byId("sMore"), byId("sMoreMenu"));
 
   onClick("sNew", () => newLesson(app));

@@ -19,8 +19,8 @@ export async function exportPack(app: StudioApp): Promise<void> {
   const { bytes, issues } = app.checking.now();
   if (!bytes) {
     const n = issues.filter(({ level }) => level === "error").length;
-    app.tell(() => app.text("fixFirst", { n }), true);
     app.go("export");
+    app.tell(() => app.text("fixFirst", { n }), true);
     return;
   }
   const name = packFileName(app.draft);

@@ -3,6 +3,7 @@ import { isStudioKey, studioTextPair } from "../i18n/studioTexts.ts";
 import { maxFileBytes } from "../page/catalog.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { StudioApp } from "./app.ts";
+import { hideChooser } from "./chooser.ts";
 import { contentLanguage } from "./model/bilingual.ts";
 import type { DraftRecord } from "./model/draftStores.ts";
 import type { StudioSection } from "./model/issues.ts";
@@ -42,8 +43,11 @@ export async function switchKind(app: StudioApp, kind: LessonKind): Promise<void
 /** Opens a lesson's pack for its author to go on with. The file itself stays as it is. */
 export async function openFile(app: StudioApp, file: File): Promise<void> {
   const { name } = file;
-  const refuse = (why: () => string) =>
+  const refuse = (why: () => string) => {
+    // as a dialog, the choice of a new lesson lies over the status line
+    if (!app.welcome) hideChooser();
     app.tell(() => app.text("openFailed", { file: name, why: why() }), true);
+  };
   if (file.size > maxFileBytes) {
     refuse(() => "> 25 MiB");
     return;

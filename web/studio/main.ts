@@ -5,6 +5,7 @@ import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
 import { showStartFailure } from "../page/startFailure.ts";
 import { prepareNativeShell, registerOffline } from "../platform/index.ts";
+import { makeIcon } from "../tools/widgets/icons.ts";
 import { showChooser } from "./chooser.ts";
 import { defaultDraftStore, MemoryDraftStore } from "./model/draftStores.ts";
 import { translate } from "./pageTexts.ts";
@@ -30,6 +31,7 @@ async function begin(): Promise<void> {
   const lang = startLanguage(query.get("lang"));
   await ensureLanguage([studioTexts, labTexts], lang);
   translate({ lang, textsPreview });
+  byId("sMore").prepend(makeIcon("more"));
 
   if (!(await last) && !hasUnsaved()) showChooser(lang, false, () => {});
   const { start } = await studio;

@@ -74,19 +74,21 @@ export interface ConditionsOptions {
 export function conditions(form: FormContext, options: ConditionsOptions) {
   const { list, catalog, section, index, prefix = "", first, more = nothing } = options;
   const { label = form.text("conditions"), field: name = "conditions" } = options;
+  const [metric] = catalog.metrics;
   return field(
     form,
     { label, where: at(section, name, index) },
     html`${eachOf(list, (_, i) => conditionRow(form, options, i))}
       <div class="actions">
-        ${addButton(form, {
-          label: form.text("addCondition"),
-          k: `${prefix}cadd_${index}`,
-          run: () => {
-            const [metric = "", spec] = [...catalog.metrics][0] ?? [];
-            list.push(first ? { ...first } : conditionOn(metric, spec));
-          },
-        })}
+        ${
+          metric
+            ? addButton(form, {
+                label: form.text("addCondition"),
+                k: `${prefix}cadd_${index}`,
+                run: () => list.push(first ? { ...first } : conditionOn(...metric)),
+              })
+            : html`<p class="note">${form.text("tasksNeedExp")}</p>`
+        }
         ${more}
       </div>`,
   );

@@ -79,16 +79,17 @@ export function startChoice<Design>(
 ) {
   const { start } = builder;
   const label = form.text("eStart");
+  const isOwn = ({ value }: { value: string }) => value === "own";
   const made = Object.entries(offers).map(([value, { text, make }]) => ({
     ...{ value, text },
-    design: make(),
+    // the author's own is whatever is none of the others
+    design: isOwn({ value }) ? null : make(),
   }));
-  const isOwn = ({ value }: { value: string }) => value === "own";
   const shown = start
-    ? (made.find(one => !isOwn(one) && sameValue(one.design, start))?.value ?? "own")
+    ? (made.find(({ design }) => sameValue(design, start))?.value ?? "own")
     : made[0]!.value;
   const rows = made.map(({ value, text, design }) => {
-    const why = design && !isOwn({ value }) ? misfit?.(design) : undefined;
+    const why = design ? misfit?.(design) : undefined;
     return why === undefined
       ? { value, text }
       : { value, text: `${text} (${why})`, disabled: true };

@@ -13,7 +13,7 @@ import { valueInput } from "../form/valueInput.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { mostChallenges } from "../model/design/compile.ts";
 import type { DesignChallengeDraft, DesignLesson } from "../model/design/lesson.ts";
-import { designRun, designValueKeys } from "../model/design/results.ts";
+import { designResults, designRun, designValueKeys } from "../model/design/results.ts";
 import { solutionsFollow } from "../model/design/solutions.ts";
 import { designMeasureLabel, designMeasureLabels } from "../model/design/subject.ts";
 import { comparisonOps } from "../model/goals.ts";
@@ -102,11 +102,6 @@ function verdict(form: FormContext, lesson: DesignLesson, challenge: DesignChall
     data-design-check=${challenge.id}>${outcome}${start}</div>`;
 }
 
-interface SolutionValues {
-  keys: string[];
-  values: Readonly<Record<string, number>>;
-}
-
 /** Six digits of a value that it doesn't exceed, so that the solution meets a new condition. */
 function roundedUp(value: number): number {
   const rounded = Number(value.toPrecision(6));
@@ -136,21 +131,20 @@ function goals(
   const start = editor.start ?? design;
   const { value: reported } = designKindRules(kind);
   const done = () => form.redraw();
-  const [ofDesign, ofSolution] = [design, solution].map(one => {
-    const result = resultOf(designRun(lesson, one, registry), form, done);
-    const keys = result ? designValueKeys(lesson, one, registry) : goals.map(({ key }) => key);
-    return { keys, values: result?.values ?? {} };
-  }) as [SolutionValues, SolutionValues];
-  const { values } = ofSolution;
-  const keys = [...new Set([...ofDesign.keys, ...ofSolution.keys])].filter(key =>
-    reported(start, key),
-  );
+  const designs = [design, solution];
+  const results = designs.map(one => resultOf(designRun(lesson, one, registry), form, done));
+  const values = results[1]?.values ?? {};
+  const keysOf = (one: DesignDocument) => designValueKeys(lesson, one, registry);
+  const offered = (known: (one: DesignDocument, i: number) => string[]) =>
+    [...new Set(designs.flatMap(known))].filter(key => reported(start, key));
+  const keys = offered((one, i) => (results[i] ? keysOf(one) : goals.map(({ key }) => key)));
   const content = contentLanguage(lang);
   const labelOf = designMeasureLabels({ ...lesson, design: start });
   const nameOf = (key: string) => labelOf(key)[content];
   const unitOf = (key: string) => reported(start, key)?.unit ?? "1";
+  /** The solution meets it; a run that still goes on is computed to its end for that. */
   const conditionOn = (key: string): DesignGoal => {
-    const got = entryOf(values, key) ?? 0;
+    const got = entryOf(designResults(lesson, solution, registry).values ?? {}, key) ?? 0;
     // -1 says that it never happened
     const never = got < 0 && measurementKind(key, unitOf(key)) !== undefined;
     return { key, op: "le", value: never ? 0 : roundedUp(got) };
@@ -207,9 +201,10 @@ function goals(
         label: form.text("addCondition"),
         k: `gadd_${n}`,
         run: () => {
-          const key = keys.includes("max_displacement")
+          const all = offered(keysOf);
+          const key = all.includes("max_displacement")
             ? "max_displacement"
-            : (keys[0] ?? "member_count");
+            : (all[0] ?? "member_count");
           const goal = conditionOn(key);
           goals.push(goal);
           mustBeReached(goals, goal, unitOf(key));

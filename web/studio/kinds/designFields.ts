@@ -7,8 +7,12 @@ import sheet from "../../styles/studioDesigns.css?url";
 import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { field, labelled, type TextsOptions, texts } from "../form/fields.ts";
+import { folded } from "../form/folded.ts";
 import { type ValueInput, valueInput } from "../form/valueInput.ts";
+import { contentLanguage, type LabelPair } from "../model/bilingual.ts";
+import { learnerOptions } from "../model/design/editor.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
+import { designProfile } from "../model/design/profiles.ts";
 import { runTime } from "../model/design/subject.ts";
 import { commitDesign } from "./designForms.ts";
 import type { NumberMember } from "./valueCards.ts";
@@ -79,6 +83,46 @@ export function nameField(
       give?.();
     },
   });
+}
+
+/** Fields for the names of things in the drawings and results. Most things do without one. */
+export function nameFields(
+  form: FormContext,
+  lesson: DesignLesson,
+  /** The name keys whose fields stand elsewhere. */
+  elsewhere: readonly string[] = [],
+) {
+  const { kind, design, editor } = lesson;
+  const profile = designProfile(kind);
+  const designs = [design, ...(editor.start ? [editor.start] : [])];
+  const solutions = editor.challenges.map(({ solution }) => solution);
+  const automatic = new Map<string, LabelPair | null>();
+  for (const [key, name] of [
+    ...[...designs, ...solutions].flatMap(one => profile.nameKeys(one)),
+    ...((editor.on && profile.optionNames?.(learnerOptions(lesson))) || []),
+  ]) {
+    if (key !== undefined && !elsewhere.includes(key))
+      automatic.set(key, automatic.get(key) ?? name);
+  }
+  if (automatic.size === 0) return nothing;
+  const content = contentLanguage(form.lang);
+  const rows = [...automatic].sort(([a], [b]) => a.localeCompare(b));
+  return folded(
+    form,
+    {
+      id: "kNames",
+      label: form.text("k_names"),
+      places: rows.map(([key]) => at("design", `name_${key}`)),
+    },
+    html`<p class="note">${form.text("k_namesNote")}</p>
+      <div class="names">${rows.map(([nameKey, auto]) =>
+        nameField(form, lesson, {
+          nameKey,
+          label: auto?.[content] ?? nameKey,
+          ...(auto ? { auto } : {}),
+        }),
+      )}</div>`,
+  );
 }
 
 /** How long the Studio and the Lab let it run. */

@@ -1,33 +1,16 @@
 import "./profileStyles.ts";
 import { html, nothing, type TemplateResult } from "lit-html";
-import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
-import { entryOf } from "../../../core/src/protocol/entries.ts";
+import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { choice, field } from "../form/fields.ts";
-import { folded } from "../form/folded.ts";
-import { checkField, valueList } from "../form/offers.ts";
-import { valueInput } from "../form/valueInput.ts";
-import {
-  capital,
-  contentLanguage,
-  type LabelPair,
-  type LessonLanguage,
-} from "../model/bilingual.ts";
-import { learnerOptions } from "../model/design/editor.ts";
-import type { DesignEditorSettings, DesignLesson } from "../model/design/lesson.ts";
-import {
-  allowsAny,
-  type ChoiceList,
-  type DesignNames,
-  listOption,
-} from "../model/design/profile.ts";
+import { checkField } from "../form/offers.ts";
+import type { DesignLesson } from "../model/design/lesson.ts";
 import { designProfile } from "../model/design/profiles.ts";
-import { isObject } from "../model/design/targets.ts";
-import { significant } from "../model/values.ts";
 import type { AuthorDesk, AuthorTools, DesignKindTools } from "../panels/designPanel.ts";
-import { nameField, runLength } from "./designFields.ts";
+import { nameFields, runLength } from "./designFields.ts";
 import { commitDesign, designForms } from "./designForms.ts";
 import type { KindForms } from "./index.ts";
+import { LearnersEditor } from "./learnersEditor.ts";
 
 // The forms of heat networks, optical benches, pipe networks and control loops.
 
@@ -84,46 +67,6 @@ function timing(form: FormContext, lesson: DesignLesson) {
   </div>`;
 }
 
-/** Fields for the names of things in the drawings and results. Most things do without one. */
-export function nameFields(
-  form: FormContext,
-  lesson: DesignLesson,
-  /** The name keys whose fields stand elsewhere. */
-  elsewhere: readonly string[] = [],
-) {
-  const { kind, design, editor } = lesson;
-  const profile = designProfile(kind);
-  const designs = [design, ...(editor.start ? [editor.start] : [])];
-  const solutions = editor.challenges.map(({ solution }) => solution);
-  const automatic = new Map<string, LabelPair | null>();
-  for (const [key, name] of [
-    ...[...designs, ...solutions].flatMap(one => profile.nameKeys(one)),
-    ...((editor.on && profile.optionNames?.(learnerOptions(lesson))) || []),
-  ]) {
-    if (key !== undefined && !elsewhere.includes(key))
-      automatic.set(key, automatic.get(key) ?? name);
-  }
-  if (automatic.size === 0) return nothing;
-  const content = contentLanguage(form.lang);
-  const rows = [...automatic].sort(([a], [b]) => a.localeCompare(b));
-  return folded(
-    form,
-    {
-      id: "kNames",
-      label: form.text("k_names"),
-      places: rows.map(([key]) => at("design", `name_${key}`)),
-    },
-    html`<p class="note">${form.text("k_namesNote")}</p>
-      <div class="names">${rows.map(([nameKey, auto]) =>
-        nameField(form, lesson, {
-          nameKey,
-          label: auto?.[content] ?? nameKey,
-          ...(auto ? { auto } : {}),
-        }),
-      )}</div>`,
-  );
-}
-
 /** The materials that the design's things are made of. One that is in use can't be taken away. */
 export function materialChecks<Material extends { id: string }>(
   form: FormContext,
@@ -158,173 +101,4 @@ export function materialChecks<Material extends { id: string }>(
         else delete (copy as { materials?: Material[] }).materials;
       }),
   });
-}
-
-interface Named {
-  value: string;
-  text: string;
-}
-
-/** The fields for what learners may do with their design and choose from. */
-export class LearnersEditor<Design extends DesignDocument> {
-  constructor(
-    readonly form: FormContext,
-    readonly lesson: DesignLesson,
-    private readonly moreOffers?: NetworkForms<Design>["offers"],
-  ) {}
-
-  /** The design with which learners begin. */
-  get start(): Design {
-    const { editor, design } = this.lesson;
-    return (editor.start ?? design) as Design;
-  }
-
-  get settings(): DesignEditorSettings {
-    return this.lesson.editor;
-  }
-
-  get opts(): Readonly<Record<string, unknown>> {
-    return this.settings.opts ?? {};
-  }
-
-  set(key: string, value: unknown): void {
-    const { [key]: _old, ...others } = this.opts;
-    this.settings.opts = value === undefined ? others : { ...others, [key]: value };
-  }
-
-  allows(...operations: string[]): boolean {
-    return allowsAny(this.settings.operations, operations);
-  }
-
-  /** Returns a function that names the things of the learners' design. */
-  namer<Kind extends string>(
-    namer: (
-      design: Design,
-      names: DesignNames,
-      language: LessonLanguage,
-    ) => (kind: Kind, id: string) => string,
-  ): (kind: Kind, id: string) => string {
-    const nameOf = namer(this.start, this.lesson.names ?? {}, contentLanguage(this.form.lang));
-    return (kind, id) => capital(nameOf(kind, id));
-  }
-
-  operations(letters: string): TemplateResult {
-    const { form, settings, lesson } = this;
-    return checkField(form, {
-      label: form.text("eOps"),
-      where: at("editor", "operations"),
-      rows: designKindRules(lesson.kind).editing.operations.map(operation => ({
-        value: operation,
-        text: form.text(`${letters}op_${operation}`),
-      })),
-      ids: "eop",
-      chosen: settings.operations,
-      set: chosen => {
-        if (chosen.length > settings.operations.length) this.fillEmptyLists();
-        settings.operations = chosen;
-      },
-    });
-  }
-
-  /** A newly allowed operation needs values to choose from: those of the design and usual ones. */
-  private fillEmptyLists(): void {
-    const usual = {
-      ...designProfile(this.lesson.kind).authorOptions(this.start),
-      ...this.moreOffers?.(this.start),
-    };
-    const { readOptions } = designProfile(this.lesson.kind);
-    if (readOptions) fillLists(this.settings, readOptions(usual));
-    else
-      for (const [key, offered] of Object.entries(usual)) {
-        if (Array.isArray(offered) && listOption(this.opts, key).length === 0)
-          this.set(key, offered);
-      }
-  }
-
-  /** Check boxes for some of the things or materials; nothing where there are none. */
-  list(key: string, rows: readonly Named[]) {
-    if (rows.length === 0) return nothing;
-    const { form } = this;
-    const chosen = listOption(this.opts, key);
-    // an opened pack may offer what has no box
-    const others = chosen.filter(one => typeof one !== "string");
-    return checkField(form, {
-      label: form.text(`e_${key}`),
-      where: at("editor", key),
-      rows,
-      ids: `eid_${key}`,
-      chosen: chosen as string[],
-      set: now => this.set(key, [...now, ...others]),
-    });
-  }
-
-  /** The lists of numbers that the allowed operations need. */
-  values(lists: Readonly<Record<string, ChoiceList>>) {
-    return Object.entries(lists).map(([key, list]) =>
-      this.allows(...list.operations) ? this.valueList(key, list) : nothing,
-    );
-  }
-
-  private valueList(key: string, { unit, most = 8 }: ChoiceList): TemplateResult {
-    const { form } = this;
-    const values = listOption(this.opts, key) as number[];
-    const label = form.text(`e_${key}`);
-    return field(
-      form,
-      { label, where: at("editor", key) },
-      valueList(form, {
-        ...{ label, values, unit, k: `e${key}`, most },
-        set: (i, value) =>
-          this.set(
-            key,
-            values.map((old, j) => (j === i ? value : old)),
-          ),
-        remove: i =>
-          this.set(
-            key,
-            values.filter((_, j) => j !== i),
-          ),
-        add: {
-          k: `eadd_${key}`,
-          run: () => this.set(key, [...values, nextValue(key, values)]),
-        },
-      }),
-    );
-  }
-
-  /** One number that may be left out. */
-  value(key: string, unit: string): TemplateResult {
-    const { form } = this;
-    const value = entryOf(this.opts, key);
-    const label = form.text(`e_${key}`);
-    return field(
-      form,
-      { label, where: at("editor", key) },
-      valueInput(form, {
-        value: typeof value === "number" ? value : null,
-        unit,
-        k: `e${key}`,
-        aria: label,
-        allowEmpty: true,
-        set: typed => this.set(key, typed ?? undefined),
-      }),
-    );
-  }
-}
-
-/** Gives the settings the lists that are still empty in them. */
-function fillLists(settings: object, usual: object): void {
-  for (const [key, value] of Object.entries(usual)) {
-    const present = entryOf(settings as Readonly<Record<string, unknown>>, key);
-    if (Array.isArray(value)) {
-      if (!Array.isArray(present) || present.length === 0)
-        Object.assign(settings, { [key]: value });
-    } else if (isObject(value) && isObject(present)) fillLists(present, value);
-  }
-}
-
-/** Returns the next value to offer: for a valve a usual opening, else twice the last value. */
-function nextValue(key: string, values: readonly number[]): number {
-  if (key === "openings") return [0, 0.1, 0.25, 0.5, 1].find(one => !values.includes(one)) ?? 1;
-  return significant(2 * (values.at(-1) ?? 0)) || 1;
 }

@@ -44,6 +44,8 @@ test.each<[unit: string, typed: string, meant: number | null]>([
   ["mm^2", "500 mm²", 500],
   ["deg", "30 град", 30],
   ["W/(m^2*K)", "3 Вт/(м^2*К)", 3],
+  ["V", "-١٢٫٥", -12.5],
+  ["V", "۱۲,۵ V", 12.5],
   ["1", "2k", null],
   ["1", "1e400", null],
   ["1", "abc", null],

@@ -88,12 +88,16 @@ export function formatValue(value: number, unit: string, language = "en", digits
 
 /** The typed number in that unit; null when the text can't be read. */
 export function parseValue(text: string, unit: string): number | null {
-  const typed = text.replace(/\s+/g, "").replace(",", ".");
+  const typed = inWesternDigits(text).replace(/\s+/g, "").replace(/[,٫]/, ".");
   const number = /^[+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?/.exec(typed)?.[0];
   if (number === undefined) return null;
   const scale = typedScale(typed.slice(number.length), unit);
   return scale === null ? null : roundDigits(Number(number) * scale);
 }
+
+/** Arabic and Persian keyboards have digits of their own. */
+const inWesternDigits = (text: string): string =>
+  text.replace(/[٠-٩۰-۹]/g, digit => String(digit.charCodeAt(0) % 16));
 
 /** By how much the unit that was typed after a number differs from the one that is meant. */
 function typedScale(suffix: string, unit: string): number | null {

@@ -158,6 +158,11 @@ export class MechanismPanel
     drawing.addEventListener("pointermove", event => editor.pointer.move(event));
     drawing.addEventListener("pointerup", event => this.pointerEnd(event, "up"));
     drawing.addEventListener("pointercancel", event => this.pointerEnd(event, "cancel"));
+    // the form may scroll under a finger that the builder hasn't taken
+    const touched = (event: TouchEvent) => {
+      if (this.pointers.size > 0 && event.cancelable) event.preventDefault();
+    };
+    drawing.addEventListener("touchmove", touched, { passive: false });
   }
 
   private pointerDown(event: PointerEvent): void {

@@ -15,6 +15,7 @@ export function insertValue(form: FormContext, text: BilingualText, k: string, r
   if (!table) return nothing;
   const content = contentLanguage(lang);
   const measures = results ? table.measures : [];
+  if (measures.length + table.params.length === 0) return nothing;
   return adder(form, {
     label: form.text("insertValue"),
     k,

@@ -130,6 +130,11 @@ export abstract class BoardView {
     root.addEventListener("pointermove", event => this.move(event), { signal });
     root.addEventListener("pointerup", event => this.up(event), { signal });
     root.addEventListener("pointercancel", event => this.cancel(event), { signal });
+    // the page may let a finger on the board scroll it
+    const touched = (event: TouchEvent) => {
+      if (event.cancelable && this.isBusy()) event.preventDefault();
+    };
+    root.addEventListener("touchmove", touched, { signal, passive: false });
     root.addEventListener(
       "wheel",
       event => {
@@ -503,9 +508,19 @@ export abstract class BoardView {
     else if (!gesture.moved) this.tap(gesture.target, event);
   }
 
+  /** Whether a page that scrolls now would break off more than a pan of the picture. */
+  private isBusy(): boolean {
+    const { gesture } = this;
+    if (!gesture || gesture.kind === "pan") return false;
+    if (gesture.kind !== "tap") return true;
+    const next = this.dragKind(gesture.target);
+    return next === "drag" || next === "custom";
+  }
+
   private cancel(event: PointerEvent): void {
     if (this.letGoAlso(event)) return;
     this.pointers.delete(event.pointerId);
+    if (this.gesture?.kind === "pan") this.moveView(this.gesture.view);
     this.breakOff();
   }
 

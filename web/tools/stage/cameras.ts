@@ -121,6 +121,8 @@ export class StageCameras {
 
   private makeControls(): OrbitControls {
     const controls = new OrbitControls(this.current, this.canvas);
+    // the page's styles say which touches are the camera's
+    this.canvas.style.touchAction = "";
     controls.enableDamping = false;
     controls.screenSpacePanning = true;
     controls.addEventListener("change", this.changed);

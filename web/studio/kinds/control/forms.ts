@@ -19,7 +19,8 @@ import {
   controlTunableFields,
 } from "../../model/design/control.ts";
 import { listOption } from "../../model/design/profile.ts";
-import { type LearnersEditor, networkForms } from "../networkForms.ts";
+import type { LearnersEditor } from "../learnersEditor.ts";
+import { networkForms } from "../networkForms.ts";
 import { cardPart } from "../valueCards.ts";
 import { author } from "./cards.ts";
 

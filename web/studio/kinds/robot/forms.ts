@@ -12,9 +12,14 @@ import { folded } from "../../form/folded.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
 import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
-import { type ExactNumber, exactNumbers, nameField, runLength } from "../designFields.ts";
+import {
+  type ExactNumber,
+  exactNumbers,
+  nameField,
+  nameFields,
+  runLength,
+} from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
-import { nameFields } from "../networkForms.ts";
 import { formNameKeys, stateNames } from "../program/forms.ts";
 import { signals } from "../program/signals.ts";
 import { timeline } from "../program/timeline.ts";

@@ -4,7 +4,7 @@ import { at, type FormContext } from "../../form/context.ts";
 import { addButton, adder, field, labelled, removeButton } from "../../form/fields.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import type { DesignLesson, RobotOffers } from "../../model/design/lesson.ts";
-import { LearnersEditor } from "../networkForms.ts";
+import { LearnersEditor } from "../learnersEditor.ts";
 import { programOptions } from "../program/options.ts";
 
 type Numbers = readonly (readonly [member: string, key: string, unit: string])[];

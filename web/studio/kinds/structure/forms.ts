@@ -9,8 +9,9 @@ import { valueInput } from "../../form/valueInput.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignEditorSettings } from "../../model/design/lesson.ts";
 import { nodeName, structureMaterials, supportTypes } from "../../model/design/structure.ts";
+import { nameFields } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
-import { LearnersEditor, nameFields } from "../networkForms.ts";
+import { LearnersEditor } from "../learnersEditor.ts";
 import { author } from "./cards.ts";
 
 /** Their names are the same in all lessons. */

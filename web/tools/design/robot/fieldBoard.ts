@@ -134,7 +134,10 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
 
   override dragEnd(target: BoardTarget, event: BoardEvent | null): void {
     if (!this.author) super.dragEnd(target, event);
-    else if (this.authorDrags) this.author.drag.end();
+    else if (this.authorDrags) {
+      if (!event) this.ed.model.dragBack();
+      this.author.drag.end();
+    }
     this.authorDrags = false;
   }
 

@@ -1,0 +1,34 @@
+/**
+ * Lets the wheel and a finger scroll the form past its drawings. They move the picture only in the
+ * drawing that is in hand: the one that the author pressed last, or whose tools. The wheel zooms any
+ * as long as Ctrl is held, which is also how a touchpad tells of two fingers.
+ */
+export function scrollPastDrawings(): void {
+  const stageOf = ({ target }: Event) =>
+    target instanceof Element ? target.closest(".bpanel .editor-stage") : null;
+  const options = { capture: true, passive: true };
+  let inHand: Element | null = null;
+  const take = (stage: Element | null) => {
+    inHand?.classList.remove("in-hand");
+    stage?.classList.add("in-hand");
+    inHand = stage;
+  };
+  addEventListener(
+    "pointerdown",
+    event => {
+      if (stageOf(event) !== inHand) take(null);
+    },
+    options,
+  );
+  // a finger that scrolls the page never comes up: its pointer is cancelled
+  addEventListener("pointerup", event => take(stageOf(event)), options);
+  addEventListener(
+    "wheel",
+    event => {
+      const onDrawing = event.target instanceof Element && event.target.closest(".editor-drawing");
+      const stage = onDrawing && stageOf(event);
+      if (stage && stage !== inHand && !event.ctrlKey) event.stopPropagation();
+    },
+    options,
+  );
+}
