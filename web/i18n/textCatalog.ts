@@ -27,6 +27,7 @@ export class TextCatalog {
   private readonly tables = new Map<string, InterfaceLocale>();
   private readonly chains = new Map<string, readonly string[]>();
   private readonly ownTextSets = new Map<string, ReadonlySet<string>>();
+  private readonly shownLanguages = new Map<string, string>();
   private readonly fallbacks: (tag: string) => readonly string[];
   private readonly parents: (tag: string) => readonly string[];
   private readonly isolate: (tag: string) => boolean;
@@ -69,6 +70,7 @@ export class TextCatalog {
     this.tables.set(tag, table);
     this.chains.clear();
     this.ownTextSets.clear();
+    this.shownLanguages.clear();
   }
 
   private requireNamespace(table: InterfaceLocale): void {
@@ -138,9 +140,13 @@ export class TextCatalog {
 
   /** The language in which a page for `tag` is actually shown. */
   shownLanguage(tag: string): string {
+    const known = this.shownLanguages.get(tag);
+    if (known !== undefined) return known;
     const hasTexts = (member: string) =>
       Object.values(this.tables.get(member)?.strings ?? {}).some(text => text !== "");
-    return this.chain(tag).find(hasTexts) ?? this.sourceLanguage;
+    const shown = this.chain(tag).find(hasTexts) ?? this.sourceLanguage;
+    this.shownLanguages.set(tag, shown);
+    return shown;
   }
 
   completeness(tag: string): { translated: number; total: number; ratio: number } {

@@ -15,6 +15,23 @@ const deflated = 8;
 /** Bytes that take some milliseconds to pack. */
 const longFile = 50_000;
 
+/**
+ * What was computed of files whose bytes are still in use, since the Studio packs its lesson after
+ * every edit. Nobody changes the bytes of a file.
+ */
+const hashes = new WeakMap<Uint8Array, string>();
+const deflations = new WeakMap<Uint8Array, Uint8Array>();
+
+function kept<Value>(
+  known: WeakMap<Uint8Array, Value>,
+  bytes: Uint8Array,
+  compute: () => Value,
+): Value {
+  const value = known.get(bytes) ?? compute();
+  known.set(bytes, value);
+  return value;
+}
+
 /** A file of a pack with what the manifest says about it. */
 export interface PackFile extends Partial<Pick<ContentEntry, "license" | "attribution">> {
   readonly role: FileRole;
@@ -48,7 +65,7 @@ export function packFiles(
   files: ReadonlyMap<string, PackFile>,
 ): Map<string, Uint8Array> {
   const contents = [...files].map(([path, { role, bytes, ...credits }]): ContentEntry => {
-    const sha256 = platform().sha256Hex(bytes);
+    const sha256 = kept(hashes, bytes, () => platform().sha256Hex(bytes));
     return { path, role, sha256, size: bytes.length, ...credits };
   });
   const archive = new Map<string, Uint8Array>([
@@ -77,9 +94,9 @@ function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Arra
   let offset = 0;
   for (const path of paths) {
     const content = files.get(path) ?? new Uint8Array();
-    if (content.length > longFile) yield "long";
+    if (content.length > longFile && !deflations.has(content)) yield "long";
     const name = encodeUtf8(path);
-    const packed = deflateSync(content, { level: 9 });
+    const packed = kept(deflations, content, () => deflateSync(content, { level: 9 }));
     // both headers hold these fields in the same order
     const shared: Field[] = [
       [2, zipVersion],

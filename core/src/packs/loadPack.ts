@@ -5,6 +5,7 @@ import { VornError } from "../protocol/error.ts";
 import { platform } from "../protocol/platform.ts";
 import { validateAgainstSchema } from "../protocol/schema.ts";
 import { finish, type Steps } from "../protocol/steps.ts";
+import { RecentResults } from "../run/recentResults.ts";
 import { readZipArchiveSteps } from "./archive.ts";
 import { inspectAssets, rejectActiveStrings } from "./contentSafety.ts";
 import { parseStrictJson } from "./strictJson.ts";
@@ -21,6 +22,17 @@ const optionalEntries = [
 ] as const satisfies [EntryName, string][];
 
 type Files = ReadonlyMap<string, Uint8Array>;
+
+/** The hashes of files that fit their manifest. */
+const verified = new WeakMap<Uint8Array, string>();
+/**
+ * The documents that were found valid, by schema and hash. The Studio reads its pack after every
+ * edit, and most edits change one document.
+ */
+const valid = new RecentResults<true>(256);
+
+/** Bytes whose check takes some milliseconds. */
+const longDocument = 50_000;
 
 /**
  * Reads a pack's archive, verifies every file against the manifest and every document against its
@@ -81,10 +93,16 @@ export function* loadPackSteps(archive: Uint8Array): Steps<LessonPack> {
 
 /** `Document` must be the type that the schema describes. */
 function* readDocument<Document>(files: Files, path: string, schema: string): Steps<Document> {
-  const value = parseStrictJson(files.get(path) ?? new Uint8Array(), path);
-  yield;
-  rejectActiveStrings(value, path);
-  validateAgainstSchema(value, schema, path);
+  const bytes = files.get(path) ?? new Uint8Array();
+  const value = parseStrictJson(bytes, path);
+  const hash = verified.get(bytes);
+  const known = `${schema} ${hash}`;
+  if (hash === undefined || !valid.get(known)) {
+    yield bytes.length > longDocument ? "long" : undefined;
+    rejectActiveStrings(value, path);
+    validateAgainstSchema(value, schema, path);
+    if (hash !== undefined) valid.keep(known, true);
+  }
   yield;
   return value as Document;
 }
@@ -104,6 +122,7 @@ function* verifyContents(manifest: PackManifest, files: Files): Steps<void> {
     if (platform().sha256Hex(file) !== sha256) {
       throw refuse("HASH_MISMATCH", "sha256 does not match the manifest");
     }
+    verified.set(file, sha256);
     yield;
   }
   for (const path of files.keys()) {

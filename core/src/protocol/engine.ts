@@ -246,13 +246,35 @@ export function lazyMember<K extends string, V extends object>(
   compute: () => V,
 ): asserts target is { [key in K]: V } {
   let value: V | undefined;
-  Object.defineProperty(target, name, {
-    enumerable: true,
-    get() {
-      value ??= compute();
-      return value;
+  const { place, get } = lazyReader(name);
+  Object.defineProperty(target, place, { value: () => (value ??= compute()) });
+  Object.defineProperty(target, name, { enumerable: true, get });
+}
+
+interface LazyReader {
+  /** Where each object keeps the function that computes its member. */
+  readonly place: symbol;
+  get(): unknown;
+}
+
+const lazyReaders = new Map<string, LazyReader>();
+
+/**
+ * The getter that all objects share for a lazy member. A browser would keep a getter of the object's
+ * own until its next full collection, and with it the whole tick.
+ */
+function lazyReader(name: string): LazyReader {
+  const known = lazyReaders.get(name);
+  if (known) return known;
+  const place = Symbol(name);
+  const reader = {
+    place,
+    get(this: { readonly [place: symbol]: () => unknown }) {
+      return this[place]?.();
     },
-  });
+  };
+  lazyReaders.set(name, reader);
+  return reader;
 }
 
 /** Refuses a time step outside the range of the engines that step in real time. */

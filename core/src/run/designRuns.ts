@@ -1,3 +1,4 @@
+import { designFault } from "../designs/check.ts";
 import type { DesignDocument } from "../designs/kinds.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../lesson/designEditor.ts";
 import type { LessonPack } from "../lesson/pack.ts";
@@ -169,6 +170,17 @@ export function* keptDesignRunSteps(
   // a refusal may come from members that aren't in the key, such as a body's material
   if (!result.error) known.keep(key, result);
   return result;
+}
+
+const soundDesigns = new RecentResults<true>(keptRuns);
+
+/** Like `designFault`, but knows the designs that have passed before. */
+export function keptDesignFault(...[design, location]: Parameters<typeof designFault>) {
+  const key = JSON.stringify(design);
+  if (soundDesigns.get(key)) return null;
+  const fault = designFault(design, location);
+  if (fault === null) soundDesigns.keep(key, true);
+  return fault;
 }
 
 /** Runs the design and tells which of the challenge's goals it misses. */

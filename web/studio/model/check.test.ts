@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { loadPack } from "../../../core/src/packs/loadPack.ts";
+import { finish } from "../../../core/src/protocol/steps.ts";
 import { checkDraft } from "./check.ts";
 import type { StudioDraft } from "./draft.ts";
 import { IssueVisibility, placeKey } from "./issueVisibility.ts";
@@ -193,6 +194,15 @@ test("an experiment that the Studio can't rebuild is kept while the rest is edit
   });
 });
 
+test("a case with several unexpected results is reported once", () => {
+  const draft = slopeDraft();
+  const [first] = draft.mech!.cases;
+  for (const measure of Object.keys(first!.expected)) first!.expected[measure] = 1234;
+  expect(Object.keys(first!.expected).length).toBeGreaterThan(1);
+  const { issues } = checkDraft(draft, registry);
+  expect(issues.filter(({ code }) => code === "case_mismatch")).toHaveLength(1);
+});
+
 test("a pack in another language, or none at all, is refused with the reason", () => {
   const { generated } = checkDraft(slopeDraft(), registry);
   const { manifest, locales } = generated;
@@ -201,7 +211,7 @@ test("a pack in another language, or none at all, is refused with the reason", (
     manifest: { ...manifest, locales: [...manifest.locales, "sw"] },
     locales: new Map([...locales, ["sw", locales.get("en")!]]),
   };
-  expect(lessonFiles(swahili, new Map()).has("locales/sw.json")).toBe(true);
+  expect(finish(lessonFiles(swahili, new Map())).has("locales/sw.json")).toBe(true);
   expect(openPackAsDraft(writeLesson(swahili), registry)).toEqual({
     ok: false,
     code: "open_locales",

@@ -323,10 +323,12 @@ function* checkCases(
           const { abs, rel } = entryOf(tolerances, measure) ?? tolerance;
           const allowed = Math.max(abs, rel * Math.abs(wanted ?? 0));
           const ok = wanted === null ? null : Math.abs(value - wanted) <= allowed;
-          if (ok === false) check.error("case_mismatch", where, { n, measure });
           return { measure, expected: wanted, measured: value, ok };
         })
       : [];
+    // the form marks each wrong result of the case
+    const wrong = rows.find(({ ok }) => ok === false);
+    if (wrong) check.error("case_mismatch", where, { n, measure: wrong.measure });
     outcomes.push({ run: { id, rows, error }, values, measured });
     yield;
   }

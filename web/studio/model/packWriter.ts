@@ -6,6 +6,7 @@ import {
 } from "../../../core/src/packs/archiveWriter.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
 import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
+import { RecentResults } from "../../../core/src/run/recentResults.ts";
 import { writtenText } from "./bilingual.ts";
 import type { CompiledLesson } from "./compiler.ts";
 import { licenseTable, type StudioDraft } from "./draft.ts";
@@ -24,22 +25,27 @@ export function* writeLessonSteps(
   compiled: CompiledLesson,
   kept: ReadonlyMap<string, PackFile> = new Map(),
 ): Steps<Uint8Array> {
-  const files = lessonFiles(compiled, kept);
-  yield;
+  const files = yield* lessonFiles(compiled, kept);
   return yield* writePackSteps(compiled.manifest, files);
 }
 
+/** Documents as files, by their text; most edits change one or two of a lesson's. */
+const documentFiles = new RecentResults<Uint8Array>(32);
+
+function documentBytes(document: object): Uint8Array {
+  const key = JSON.stringify(document);
+  const bytes = documentFiles.get(key) ?? jsonFileBytes(document);
+  documentFiles.keep(key, bytes);
+  return bytes;
+}
+
 /** Every file but the manifest, in the order in which the manifest lists them. */
-export function lessonFiles(
+export function* lessonFiles(
   compiled: CompiledLesson,
   kept: ReadonlyMap<string, PackFile>,
-): Map<string, PackFile> {
+): Steps<Map<string, PackFile>> {
   const files = new Map<string, PackFile>();
-  const add = (role: FileRole & keyof CompiledLesson) => {
-    if (compiled[role])
-      files.set(documentPath(role), { role, bytes: jsonFileBytes(compiled[role]) });
-  };
-  for (const name of [
+  for (const role of [
     "scene",
     "experiment",
     "circuit",
@@ -48,11 +54,14 @@ export function lessonFiles(
     "design",
     "lesson",
   ] as const) {
-    add(name);
+    if (!compiled[role]) continue;
+    files.set(documentPath(role), { role, bytes: documentBytes(compiled[role]) });
+    yield;
   }
   for (const [locale, texts] of compiled.locales) {
-    const bytes = jsonFileBytes({ locale, strings: Object.fromEntries(texts) });
+    const bytes = documentBytes({ locale, strings: Object.fromEntries(texts) });
     files.set(`locales/${locale}.json`, { role: "locale", bytes });
+    yield;
   }
   files.set(licensePath, { role: "license", bytes: encodeUtf8(compiled.license) });
   for (const path of [...kept.keys()].sort()) files.set(path, kept.get(path)!);

@@ -28,15 +28,23 @@ export function validateStoredDraft(value: unknown): StudioDraft {
   return copy;
 }
 
-/** Refuses a draft that could be stored and never be read again. */
-export function refuseUnfit(draft: unknown): void {
+/** The validator prepares a schema once; made anew for each save, it would be prepared each time. */
+let draftSchema: JsonSchema | undefined;
+
+function schemaOfDrafts(): JsonSchema {
   const kinds = [...lessonKinds.values()].map(({ stored }) => stored);
   const subjects = Object.fromEntries(
     kinds.map(({ member, schema }) => [member, nullable(schema)]),
   );
   const { required, optional } = draftMembers;
-  const schema = record(required, { ...optional, ...subjects });
-  if (validateJson(draft, schema).length > 0) throw new UnfitDraft("the stored draft is damaged");
+  return record(required, { ...optional, ...subjects });
+}
+
+/** Refuses a draft that could be stored and never be read again. */
+export function refuseUnfit(draft: unknown): void {
+  draftSchema ??= schemaOfDrafts();
+  if (validateJson(draft, draftSchema).length > 0)
+    throw new UnfitDraft("the stored draft is damaged");
   if (!keptDocumentsHold(draft as StudioDraft)) throw new UnfitDraft("the stored draft is damaged");
   if (JSON.stringify(draft).length > largestDraft)
     throw new UnfitDraft("the stored draft is too large");

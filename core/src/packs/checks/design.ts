@@ -47,10 +47,14 @@ export function* checkDesignDocument(review: PackReview): Steps<void> {
 
   // the design can't be resolved without a value for each parameter
   if (bound.some(({ binding }) => !review.parameters.has(binding.$param))) return;
+  const solved = new Set<string>();
   const checkSolvable = (situation: string, set?: Record<string, number>) => {
-    const resolved = resolveDesignParams(design, valuesOfCase(review.parameters, set));
+    const values = valuesOfCase(review.parameters, set);
+    const key = JSON.stringify(values);
+    if (solved.has(key)) return;
     try {
-      rules.solvable(resolved);
+      rules.solvable(resolveDesignParams(design, values));
+      solved.add(key);
     } catch (error) {
       const path = error instanceof EngineError ? error.path : "";
       const message = `with the ${situation}: ${messageOf(error)}`;

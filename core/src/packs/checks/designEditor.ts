@@ -1,4 +1,3 @@
-import { designFault } from "../../designs/check.ts";
 import { designKindNames, designKinds } from "../../designs/installed.ts";
 import type { DesignDocument } from "../../designs/kinds.ts";
 import type { DesignKindRules } from "../../engines/designKind.ts";
@@ -13,6 +12,7 @@ import {
   designWithDefaults,
   goalHolds,
   judgeGoals,
+  keptDesignFault,
   keptDesignRunSteps,
   mergeDesign,
 } from "../../run/designRuns.ts";
@@ -80,7 +80,7 @@ export function* checkDesignEditor(review: PackReview): Steps<void> {
   if (task.start) {
     checkPatch(review, rules, task.start, "EDITOR_START", "the start", `${base}/start`);
     start = mergeDesign(start, task.start);
-    const fault = designFault(start, "start");
+    const fault = keptDesignFault(start, "start");
     if (fault !== null) {
       const message = `the editor's start is not a valid ${kind} design: ${fault.message}`;
       review.report("EDITOR_START", message, `${base}/start`);
@@ -148,9 +148,9 @@ function* checkChallenge(
   const place = `${where}/solution`;
   const refuse = (message: string) => review.report("EDITOR_SOLUTION", message, place);
   checkPatch(review, rules, challenge.solution, "EDITOR_SOLUTION", "a solution", place);
-  yield;
+  yield "long";
   const solution = mergeDesign(start, challenge.solution);
-  const fault = designFault(solution, "solution");
+  const fault = keptDesignFault(solution, "solution");
   yield;
   if (fault !== null) {
     refuse(`the solution is not a valid ${kind} design: ${fault.message}`);

@@ -4,9 +4,11 @@ import {
 } from "../../../../core/src/builders/circuit/compile.ts";
 import type { CircuitDocument } from "../../../../core/src/documents/circuit.ts";
 import type { Measurement } from "../../../../core/src/documents/experiment.ts";
+import type { SceneDocument } from "../../../../core/src/documents/scene.ts";
 import type {
   BuilderChallenge,
   CircuitBuilderTask,
+  CircuitDesign,
   CircuitPaletteItem,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { circuitScene } from "../../../tools/builders/circuit/circuitScene.ts";
@@ -136,11 +138,21 @@ export function compileCircuitLesson(
   const parts = { parameters, stop: electricalStop, measurements, expected };
   return {
     documents: { circuit },
-    scene: circuit && packScene(circuitScene(experiment.design, draft)),
+    scene: circuit && sceneOf(experiment.design, draft),
     experiment: compileExperiment("guided", experiment, parts, lesson),
     lesson: compileControls(subject.adjustables, lesson),
     features: ["dc-analysis", ...(circuit?.components.map(({ type }) => type) ?? [])],
   };
+}
+
+let lastScene: { key: string; scene: SceneDocument } | undefined;
+
+/** The circuit's picture, whose wires take a while to find their ways; most edits leave them alone. */
+function sceneOf(design: CircuitDesign, { board }: Pick<StudioDraft, "board">): SceneDocument {
+  const key = JSON.stringify([design, board]);
+  if (lastScene?.key !== key)
+    lastScene = { key, scene: packScene(circuitScene(design, { board })) };
+  return lastScene.scene;
 }
 
 /** The experiment's circuit with its parameters, or null when the engine couldn't take it. */

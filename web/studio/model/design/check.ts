@@ -1,4 +1,3 @@
-import { designFault } from "../../../../core/src/designs/check.ts";
 import {
   type DesignDocument,
   type DesignKind,
@@ -16,6 +15,7 @@ import {
   designWithDefaults,
   goalHolds,
   initialDesign,
+  keptDesignFault,
   keptDesignRunSteps,
   mergeDesign,
 } from "../../../../core/src/run/designRuns.ts";
@@ -43,8 +43,8 @@ export function* checkDesignLesson(
   // most edits are about something else
   const key = JSON.stringify(design);
   if (lastDesign.key !== key) {
-    yield;
-    lastDesign = { key, fault: designFault(design) ?? refusalOf(() => solvable(design)) };
+    yield "long";
+    lastDesign = { key, fault: keptDesignFault(design) ?? refusalOf(() => solvable(design)) };
     yield;
   }
   const { fault } = lastDesign;
@@ -101,7 +101,7 @@ function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck)
   if (!task || !options) return;
   const start = initialDesign(pack);
   // the lesson's own design has just passed
-  const fault = task.start ? designFault(start) : null;
+  const fault = task.start ? keptDesignFault(start) : null;
   if (fault !== null) {
     check.refused(fault, "editor_start_invalid", { section: "editor", field: "start" });
     return;
@@ -204,8 +204,8 @@ function* tryChallenge(
     goals.flatMap((goal, index) => (goalHolds(goal, values ?? {}) ? [] : [index]));
   const startMeets = goals.length > 0 && !started.error && missed(started).length === 0;
   const nothing = { solved: false, editProblems: [], failed: [], values: null };
-  yield;
-  const fault = designFault(solution);
+  yield "long";
+  const fault = keptDesignFault(solution);
   if (fault !== null) return { id, title, startMeets, ...nothing, error: fault };
   yield;
 

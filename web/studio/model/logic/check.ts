@@ -150,7 +150,10 @@ function* checkChallenges(
       problemsWith({ operations: [...operations, operation] }),
     );
     const result = { id, title, ...trial, editProblems, lacks, startMeets };
-    addChallengeCheck(result, index, "logic_solution_invalid", check);
+    // a challenge that asks for nothing has its own issue
+    if (conditions.length + (challenge.trials?.length ?? 0) > 0) {
+      addChallengeCheck(result, index, "logic_solution_invalid", check);
+    } else check.challenges.push({ ...result, solved: false, startMeets: false });
   }
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { LogicPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
+import { proofStatus } from "../proofs.ts";
 import {
   addLogicBuilder,
   choice,
@@ -217,6 +218,15 @@ test.each<[string, Spoil, code: string, where: object, vars?: object]>([
     where,
     ...(vars ? { vars } : {}),
   });
+});
+
+test("a challenge that asks for nothing is one fault, and nothing proves it", () => {
+  const draft = logicDraft(addLogicBuilder);
+  Object.assign(draft.logic!.builder.challenges[0]!, { trials: [], conditions: [] });
+  const report = checkDraft(draft, registry);
+  const errors = report.issues.filter(({ level }) => level === "error");
+  expect(errors.map(({ code }) => code)).toEqual(["challenge_no_conditions"]);
+  expect(proofStatus(draft, report)).toMatchObject([{ status: "fails", start: false }]);
 });
 
 test("no typed number breaks the check or gets into a broken pack", { timeout: 60000 }, () => {
