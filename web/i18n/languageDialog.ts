@@ -1,5 +1,4 @@
 import { html, nothing, render } from "lit-html";
-import { focusWithoutKeyboard } from "../platform/screenKeyboard.ts";
 import { labText, labTexts } from "./labTexts.ts";
 import {
   automatic,
@@ -15,6 +14,7 @@ import {
   knownLanguages,
   textDirection,
 } from "./languageTags.ts";
+import { focusWithoutKeyboard } from "./screenKeyboard.ts";
 
 export interface LanguageDialogOptions {
   /** The texts whose translation status the entries show. */
