@@ -68,8 +68,6 @@ export class LogicEditor implements LessonEditor {
    * drawn.
    */
   analysis: LogicPreview;
-  /** Buttons, by id, that are let go once the run has gone beyond the tick of their press. */
-  private readonly letGoNext = new Map<string, { tick: number; letGo(): void }>();
   /** The learner pressed Start since the circuit last changed, and wants to know what is wrong. */
   attempted = false;
   /** The last change ended a run. */
@@ -308,25 +306,17 @@ export class LogicEditor implements LessonEditor {
     else model.setInitial(id, model.part(id)?.initial === 1 ? 0 : 1);
   }
 
-  /**
-   * A button is pressed as long as the pointer is, and at least until the run has taken a step: on a
-   * slow device a quick tap comes and goes between two of them.
-   */
+  /** A button is pressed as long as the pointer is. */
   private pressPart(id: string): Release | undefined {
     const session = this.model.typeOf(id) === "button" ? this.sessionOf(id) : undefined;
     if (!session) return undefined;
-    // pressed again, it is held until this press ends
-    this.letGoNext.delete(id);
-    this.setLive(session, id, 1);
-    const pressed = session.tick;
-    return () => {
-      const letGo = () => {
-        if (this.sessionOf(id) === session) this.setLive(session, id, 0);
-      };
-      if (this.playing && session.tick === pressed) {
-        this.letGoNext.set(id, { tick: pressed, letGo });
-      } else letGo();
+    const set = (value: 0 | 1) => {
+      if (this.sessionOf(id) !== session) return;
+      this.run?.setButton(id, value);
+      this.showInputs();
     };
+    set(1);
+    return () => set(0);
   }
 
   /** The run that takes the signals of an input part. */
@@ -338,6 +328,10 @@ export class LogicEditor implements LessonEditor {
 
   private setLive(session: RunSession, id: string, value: 0 | 1): void {
     session.setInput(id, value);
+    this.showInputs();
+  }
+
+  private showInputs(): void {
     this.showSignals();
     this.context.host.refresh?.();
   }
@@ -502,11 +496,7 @@ export class LogicEditor implements LessonEditor {
   afterFrame(session: RunSession): void {
     const { run } = this;
     if (!run || session !== this.running) return;
-    for (const [id, { tick, letGo }] of this.letGoNext) {
-      if (session.tick <= tick) continue;
-      this.letGoNext.delete(id);
-      letGo();
-    }
+    run.workButtons();
     run.countEdges(performance.now());
     this.showSignals();
     this.showReadings(run);

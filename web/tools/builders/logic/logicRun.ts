@@ -11,6 +11,8 @@ export class LogicRun {
   /** Until when each part flashes, in ms. */
   private readonly flashes = new Map<string, number>();
   private countedTick = 0;
+  /** The buttons that were pressed or let go since a tick, and what was done with them afterwards. */
+  private readonly buttons = new Map<string, { tick: number; later: (0 | 1)[] }>();
   readonly driver: RunDriver;
 
   /** `signature` is that of the circuit that runs. */
@@ -19,6 +21,37 @@ export class LogicRun {
     readonly signature: string,
   ) {
     this.driver = new RunDriver(session);
+  }
+
+  /**
+   * Presses a button or lets it go. In a run that goes on, either lasts for at least a step: on a slow
+   * device a quick tap comes and goes between two of them.
+   */
+  setButton(id: string, value: 0 | 1): void {
+    const { session } = this;
+    const last = this.buttons.get(id);
+    if (this.driver.playing && last?.tick === session.tick) {
+      last.later.push(value);
+      return;
+    }
+    this.buttons.set(id, { tick: session.tick, later: [] });
+    session.setInput(id, value);
+  }
+
+  /** Goes on with the buttons after a step. */
+  workButtons(): void {
+    const { session } = this;
+    if (session.state !== "running") return;
+    for (const [id, { tick, later }] of this.buttons) {
+      if (session.tick <= tick) continue;
+      const [next, ...others] = later;
+      if (next === undefined) {
+        this.buttons.delete(id);
+        continue;
+      }
+      this.buttons.set(id, { tick: session.tick, later: others });
+      session.setInput(id, next);
+    }
   }
 
   countEdges(now: number): void {
