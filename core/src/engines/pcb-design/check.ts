@@ -1,14 +1,13 @@
 import type { DesignValueMap } from "../../protocol/messages.ts";
 import { roundReading } from "../readings.ts";
-import { CopperConnections, type CopperPair, closePairs, smallestGap } from "./connections.ts";
 import {
-  type Box,
-  boardCopper,
-  boxGap,
-  type CopperItem,
-  type CopperShape,
-  rectangle,
-} from "./copper.ts";
+  CopperConnections,
+  type CopperPair,
+  CopperSweep,
+  closePairs,
+  smallestGap,
+} from "./connections.ts";
+import { type Box, boardCopper, boxGap, type CopperItem, rectangle } from "./copper.ts";
 import { type PcbDesign, pcbLimits } from "./document.ts";
 import { type Airwire, type DrcIssue, type PcbIssueCode, pcbIssueCodes } from "./issues.ts";
 import { type BoardPad, boardPads, componentBounds } from "./placement.ts";
@@ -33,7 +32,7 @@ export function checkBoard(design: PcbDesign): BoardCheck {
 class BoardInspection {
   private readonly pads: Map<string, BoardPad>;
   private readonly items: CopperItem[];
-  private readonly shapes: CopperShape[];
+  private readonly sweep: CopperSweep;
   private readonly contacts: CopperPair[];
   private readonly near: CopperPair[];
   private readonly connections: CopperConnections;
@@ -46,9 +45,11 @@ class BoardInspection {
     const pads = boardPads(design);
     this.pads = new Map(pads.map(pad => [pad.ref, pad]));
     this.claimPads();
-    ({ items: this.items, shapes: this.shapes } = boardCopper(design, pads));
+    const { items, shapes } = boardCopper(design, pads);
+    this.items = items;
+    this.sweep = new CopperSweep(shapes);
     ({ contacts: this.contacts, near: this.near } = closePairs(
-      this.shapes,
+      this.sweep,
       design.rules.minClearance,
     ));
     this.connections = new CopperConnections(this.items, this.netOfPad, this.contacts);
@@ -64,6 +65,12 @@ class BoardInspection {
     this.checkTraces();
     this.checkVias();
 
+    // a loop takes a tenth of the time of `Object.fromEntries`
+    const itemNets: Record<string, string> = {};
+    this.items.forEach(({ ref }, i) => {
+      const nets = this.connections.netsOf(i);
+      itemNets[ref] = nets.length > 1 ? "*" : (nets[0] ?? "");
+    });
     const order = new Map(pcbIssueCodes.map((code, i) => [code, i]));
     const sorted = this.issues
       .map(issue => ({ issue, place: order.get(issue.code)!, objects: issue.objects.join() }))
@@ -78,12 +85,7 @@ class BoardInspection {
     return {
       issues: sorted.slice(0, pcbLimits.issues),
       airwires: airwires.slice(0, pcbLimits.airwires),
-      itemNets: Object.fromEntries(
-        this.items.map(({ ref }, i) => {
-          const nets = this.connections.netsOf(i);
-          return [ref, nets.length > 1 ? "*" : (nets[0] ?? "")];
-        }),
-      ),
+      itemNets,
       values: this.values(airwires.length, routed),
     };
   }
@@ -236,13 +238,14 @@ class BoardInspection {
   /** The smallest distance to a board edge, negative beyond it, and the middle of that side. */
   private nearestEdge(box: Box): { margin: number; x: number; y: number } {
     const { width, height } = this.design.board;
-    const [x, y] = [(box.minX + box.maxX) / 2, (box.minY + box.maxY) / 2];
-    return [
-      { margin: box.minX, x: box.minX, y },
-      { margin: box.minY, x, y: box.minY },
-      { margin: width - box.maxX, x: box.maxX, y },
-      { margin: height - box.maxY, x, y: box.maxY },
-    ].reduce((nearest, side) => (side.margin < nearest.margin ? side : nearest));
+    const x = (box.minX + box.maxX) / 2;
+    const y = (box.minY + box.maxY) / 2;
+    const margins = [box.minX, box.minY, width - box.maxX, height - box.maxY] as const;
+    const margin = Math.min(...margins);
+    if (margin === margins[0]) return { margin, x: box.minX, y };
+    if (margin === margins[1]) return { margin, x, y: box.minY };
+    if (margin === margins[2]) return { margin, x: box.maxX, y };
+    return { margin, x, y: box.maxY };
   }
 
   private checkBodies(): void {
@@ -333,7 +336,7 @@ class BoardInspection {
 
     const nets = [...padsOfNet].filter(([, pads]) => pads.length >= 2).map(([net]) => net);
     const complete = nets.filter(net => routed.has(net)).length;
-    const gap = smallestGap(this.shapes, connections);
+    const gap = smallestGap(this.sweep, connections);
     const values: DesignValueMap = {
       drc_errors: this.issues.length - warnings,
       drc_warnings: warnings,
@@ -371,8 +374,9 @@ class BoardInspection {
 function polylineLength(points: readonly [number, number][]): number {
   let length = 0;
   for (let i = 1; i < points.length; i++) {
-    const [[x1, y1], [x2, y2]] = [points[i - 1]!, points[i]!];
-    length += Math.sqrt((x2 - x1) ** 2 + (y2 - y1) ** 2);
+    const from = points[i - 1]!;
+    const to = points[i]!;
+    length += Math.sqrt((to[0] - from[0]) ** 2 + (to[1] - from[1]) ** 2);
   }
   return length;
 }

@@ -21,22 +21,22 @@ export interface CopperPair extends CopperGap {
  * returned, or the closest: a crowded board has millions of pairs.
  */
 export function closePairs(
-  shapes: readonly CopperShape[],
+  { shapes, sweep }: CopperSweep,
   clearance: number,
 ): { contacts: CopperPair[]; near: CopperPair[] } {
   const contacts = new Map<number, CopperPair>();
   const near = new Map<number, CopperPair>();
   const items = 1 + Math.max(-1, ...shapes.map(({ item }) => item));
   const reach = clearance + 2 * touching;
-  sweep(shapes, reach, (s, t) => {
+  sweep(reach, (s, t) => {
     const [a, b] = s.item < t.item ? [s, t] : [t, s];
     const pair = a.item * items + b.item;
     const pairOnLayer = 2 * pair + (a.layer === "top" ? 0 : 1);
     const contact = contacts.get(pairOnLayer);
     if (contact && comesBefore(contact, { a, b })) return reach;
     const closest = near.get(pair);
-    if (closest && boxDistance(a, b) > closest.gap) return reach;
-    const found = copperShapeGap(s, t);
+    if (closest && boxDistance(a.form, b.form) > closest.gap) return reach;
+    const found = copperShapeGap(s.form, t.form);
     if (found.gap <= touching) contacts.set(pairOnLayer, { a, b, ...found });
     else if (found.gap < Math.min(clearance - 1e-9, closest?.gap ?? Number.POSITIVE_INFINITY)) {
       near.set(pair, { a, b, ...found });
@@ -64,40 +64,53 @@ function boxDistance(a: Box, b: Box): number {
 }
 
 /** Returns the smallest gap between shapes that may not touch, or infinity without any. */
-export function smallestGap(
-  shapes: readonly CopperShape[],
-  connections: CopperConnections,
-): number {
+export function smallestGap({ sweep }: CopperSweep, connections: CopperConnections): number {
   let smallest = Number.POSITIVE_INFINITY;
-  sweep(shapes, smallest, (s, t) => {
+  sweep(smallest, (s, t) => {
     if (!connections.mayTouch(s.item, t.item)) {
-      smallest = Math.min(smallest, copperShapeGap(s, t).gap);
+      smallest = Math.min(smallest, copperShapeGap(s.form, t.form).gap);
     }
     return smallest;
   });
   return smallest;
 }
 
-/**
- * Visits the pairs of shapes on one layer and of different items whose boxes are less than `reach`
- * apart, from left to right. `visit` returns the reach to use from then on.
- */
-function sweep(
-  shapes: readonly CopperShape[],
-  reach: number,
-  visit: (s: CopperShape, t: CopperShape) => number,
-): void {
-  const fromLeft = [...shapes].sort((s, t) => s.minX - t.minX || s.index - t.index);
-  for (let i = 0; i < fromLeft.length; i++) {
-    const s = fromLeft[i]!;
-    for (let j = i + 1; j < fromLeft.length; j++) {
-      const t = fromLeft[j]!;
-      if (t.minX - s.maxX >= reach) break;
-      if (t.item === s.item || t.layer !== s.layer) continue;
-      if (t.minY - s.maxY >= reach || s.minY - t.maxY >= reach) continue;
-      reach = visit(s, t);
-    }
+/** The shapes of a board from left to right, so that those beside each other are found quickly. */
+export class CopperSweep {
+  readonly shapes: readonly CopperShape[];
+  /** Left, right, lowest and highest coordinate of each shape; most pairs are far apart. */
+  private readonly boxes: Float64Array;
+
+  constructor(shapes: readonly CopperShape[]) {
+    this.shapes = [...shapes].sort((s, t) => s.form.minX - t.form.minX || s.index - t.index);
+    this.boxes = new Float64Array(4 * shapes.length);
+    this.shapes.forEach(({ form }, i) => {
+      this.boxes[4 * i] = form.minX;
+      this.boxes[4 * i + 1] = form.maxX;
+      this.boxes[4 * i + 2] = form.minY;
+      this.boxes[4 * i + 3] = form.maxY;
+    });
   }
+
+  /**
+   * Visits the pairs of shapes on one layer and of different items whose boxes are less than `reach`
+   * apart, from left to right. `visit` returns the reach to use from then on.
+   */
+  readonly sweep = (reach: number, visit: (s: CopperShape, t: CopperShape) => number): void => {
+    const { shapes, boxes } = this;
+    for (let i = 0; i < boxes.length; i += 4) {
+      const right = boxes[i + 1]!;
+      const low = boxes[i + 2]!;
+      const high = boxes[i + 3]!;
+      const s = shapes[i / 4]!;
+      for (let j = i + 4; j < boxes.length; j += 4) {
+        if (boxes[j]! - right >= reach) break;
+        if (boxes[j + 2]! - high >= reach || low - boxes[j + 3]! >= reach) continue;
+        const t = shapes[j / 4]!;
+        if (t.item !== s.item && t.layer === s.layer) reach = visit(s, t);
+      }
+    }
+  };
 }
 
 /** Groups the copper that is connected, and knows the nets that meet in each group. */

@@ -24,7 +24,12 @@ type Capsule = Box & {
 export type CopperForm = Rectangle | Capsule;
 
 /** Copper on one layer; `item` and `index` are the positions of its item and of itself. */
-export type CopperShape = CopperForm & { item: number; index: number; layer: CopperLayer };
+export interface CopperShape {
+  item: number;
+  index: number;
+  layer: CopperLayer;
+  form: CopperForm;
+}
 
 /** One piece of copper that a report can name. */
 export type CopperItem = { ref: string; box: Box } & (
@@ -48,15 +53,10 @@ export function boardCopper(
   const lay = (forms: CopperForm[], onLayers: CopperLayer[]): Box => {
     for (const layer of onLayers) {
       for (const form of forms) {
-        shapes.push({ item: items.length, index: shapes.length, layer, ...form });
+        shapes.push({ item: items.length, index: shapes.length, layer, form });
       }
     }
-    return {
-      minX: Math.min(...forms.map(form => form.minX)),
-      minY: Math.min(...forms.map(form => form.minY)),
-      maxX: Math.max(...forms.map(form => form.maxX)),
-      maxY: Math.max(...forms.map(form => form.maxY)),
-    };
+    return forms.reduce(boxAround, nowhere);
   };
 
   for (const pad of pads) {
@@ -84,11 +84,32 @@ export function boardCopper(
   return { items, shapes };
 }
 
+const nowhere: Box = {
+  minX: Number.POSITIVE_INFINITY,
+  minY: Number.POSITIVE_INFINITY,
+  maxX: Number.NEGATIVE_INFINITY,
+  maxY: Number.NEGATIVE_INFINITY,
+};
+
+function boxAround(a: Box, b: Box): Box {
+  return {
+    minX: Math.min(a.minX, b.minX),
+    minY: Math.min(a.minY, b.minY),
+    maxX: Math.max(a.maxX, b.maxX),
+    maxY: Math.max(a.maxY, b.maxY),
+  };
+}
+
 export function rectangle(cx: number, cy: number, hw: number, hh: number): Rectangle {
   return { kind: "rectangle", minX: cx - hw, minY: cy - hh, maxX: cx + hw, maxY: cy + hh };
 }
 
-export function capsule([ax, ay]: Point, [bx, by]: Point, radius: number): Capsule {
+export function capsule(a: Point, b: Point, radius: number): Capsule {
+  // a crowded board has thousands, and patterns for the points would take most of the time
+  const ax = a[0];
+  const ay = a[1];
+  const bx = b[0];
+  const by = b[1];
   return {
     kind: "capsule",
     minX: Math.min(ax, bx) - radius,
