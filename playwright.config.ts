@@ -24,6 +24,8 @@ export default defineConfig({
         "--enable-unsafe-swiftshader",
         "--disable-gpu-rasterization",
         "--disable-gpu-compositing",
+        // a page is gone before the threads that optimise its code pay off
+        "--js-flags=--single-threaded",
       ],
     },
   },
