@@ -1,4 +1,10 @@
-import { Engine, EngineError, isIdentifier, requireMethod } from "../protocol/engine.ts";
+import {
+  addMembers,
+  Engine,
+  EngineError,
+  isIdentifier,
+  requireMethod,
+} from "../protocol/engine.ts";
 import type {
   DesignReport,
   DesignValueMap,
@@ -74,7 +80,7 @@ export abstract class StaticDesignEngine<Design extends object> extends DesignEn
   }
 
   protected override addState<Reply extends object>(reply: Reply): Reply {
-    return Object.assign(reply, this.solved);
+    return addMembers(reply, this.solved);
   }
 
   protected override save(): object {

@@ -139,9 +139,9 @@ export abstract class Engine implements MessageEngine {
   private init(payload: InitPayload): object {
     this.drop();
     try {
-      const { bodyCount, ...extras } = this.load(payload);
+      const ready = this.load(payload);
       this.ready = true;
-      return { bodyCount, tick: 0, ...extras };
+      return addMembers({ bodyCount: ready.bodyCount, tick: 0 }, ready);
     } catch (thrown) {
       this.drop();
       throw thrown;
@@ -249,6 +249,11 @@ export function lazyMember<K extends string, V extends object>(
   const { place, get } = lazyReader(name);
   Object.defineProperty(target, place, { value: () => (value ??= compute()) });
   Object.defineProperty(target, name, { enumerable: true, get });
+}
+
+/** Like `Object.assign`, but leaves members that are computed when read for their first reader. */
+export function addMembers<Target extends object>(target: Target, source: object): Target {
+  return Object.defineProperties(target, Object.getOwnPropertyDescriptors(source));
 }
 
 interface LazyReader {

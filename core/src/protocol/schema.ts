@@ -125,7 +125,7 @@ interface PreparedSchema {
   properties: ReadonlyMap<string, PreparedSchema>;
   byPattern: readonly (readonly [RegExp, PreparedSchema])[];
   additional: PreparedSchema | undefined;
-  allOf: readonly PreparedSchema[];
+  allOf: readonly PreparedSchema[] | undefined;
   anyOf: readonly PreparedSchema[] | undefined;
   oneOf: readonly PreparedSchema[] | undefined;
   /** Members such as `kind`, whose text tells alternatives apart. */
@@ -144,6 +144,12 @@ function prepare(schema: JsonSchema, root: JsonSchema): PreparedSchema {
 
   const node = typeof schema === "boolean" ? schemaless : schema;
   const { $ref, type, minLength, maxLength, pattern } = node;
+  // most references stand alone, and each would be one more call for every value
+  if (typeof $ref === "string" && Object.keys(node).length === 1) {
+    const target = prepare(resolveReference($ref, root), root);
+    known.set(schema, target);
+    return target;
+  }
   const result: PreparedSchema = {
     allows: schema !== false,
     reference: undefined,
@@ -160,7 +166,7 @@ function prepare(schema: JsonSchema, root: JsonSchema): PreparedSchema {
     properties: new Map(),
     byPattern: [],
     additional: undefined,
-    allOf: [],
+    allOf: undefined,
     anyOf: undefined,
     oneOf: undefined,
     marks: members(node.properties).flatMap(([name, member]) => {
@@ -180,7 +186,7 @@ function prepare(schema: JsonSchema, root: JsonSchema): PreparedSchema {
     properties: new Map(members(node.properties).map(([name, part]) => [name, inner(part)])),
     byPattern: members(node.patternProperties).map(([name, part]) => [compiled(name), inner(part)]),
     additional: optional(node.additionalProperties),
-    allOf: list(node.allOf).map(inner),
+    allOf: alternatives(node.allOf),
     anyOf: alternatives(node.anyOf),
     oneOf: alternatives(node.oneOf),
   });
@@ -217,7 +223,7 @@ function validateValue(value: unknown, schema: PreparedSchema, errors: SchemaErr
   }
   const { reference, types, constant, values, allOf, anyOf, oneOf } = schema;
   if (reference) validateValue(value, reference, errors);
-  if (types.length > 0 && !types.some(type => matchesType(value, type))) {
+  if (!matchesTypes(value, types)) {
     // with the wrong type, all further errors would be noise
     report(errors, `expected type ${types.join("/")}, got ${typeName(value)}`);
     return;
@@ -235,7 +241,7 @@ function validateValue(value: unknown, schema: PreparedSchema, errors: SchemaErr
   else if (typeof value === "object" && value !== null) {
     checkMembers(value as SchemaObject, schema, errors);
   }
-  for (const part of allOf) validateValue(value, part, errors);
+  if (allOf) for (const part of allOf) validateValue(value, part, errors);
   if (anyOf) checkAlternatives("anyOf", anyOf, value, errors);
   if (oneOf) checkAlternatives("oneOf", oneOf, value, errors);
 }
@@ -327,21 +333,31 @@ function checkMembers(
 
 function checkBounds(value: number, { bounds }: PreparedSchema, errors: SchemaError[]): void {
   const { minimum, maximum, exclusiveMinimum, exclusiveMaximum } = bounds;
-  const refuse = (sign: string, bound: number) => {
-    const lowest = [minimum, exclusiveMinimum].find(one => typeof one === "number");
-    const highest = [maximum, exclusiveMaximum].find(one => typeof one === "number");
-    const above0 = bound === exclusiveMinimum && bound === 0;
-    const why = above0 ? ({ reason: "positive" } as const) : outOfBounds(lowest, highest);
-    report(errors, `must be ${sign} ${bound}`, why);
-  };
-  if (typeof minimum === "number" && value < minimum) refuse(">=", minimum);
-  if (typeof maximum === "number" && value > maximum) refuse("<=", maximum);
+  if (typeof minimum === "number" && value < minimum) {
+    reportBound(">=", minimum, bounds, errors);
+  }
+  if (typeof maximum === "number" && value > maximum) {
+    reportBound("<=", maximum, bounds, errors);
+  }
   if (typeof exclusiveMinimum === "number" && value <= exclusiveMinimum) {
-    refuse(">", exclusiveMinimum);
+    reportBound(">", exclusiveMinimum, bounds, errors);
   }
   if (typeof exclusiveMaximum === "number" && value >= exclusiveMaximum) {
-    refuse("<", exclusiveMaximum);
+    reportBound("<", exclusiveMaximum, bounds, errors);
   }
+}
+
+function reportBound(
+  sign: string,
+  bound: number,
+  { minimum, maximum, exclusiveMinimum, exclusiveMaximum }: SchemaObject,
+  errors: SchemaError[],
+): void {
+  const lowest = [minimum, exclusiveMinimum].find(one => typeof one === "number");
+  const highest = [maximum, exclusiveMaximum].find(one => typeof one === "number");
+  const above0 = bound === exclusiveMinimum && bound === 0;
+  const why = above0 ? ({ reason: "positive" } as const) : outOfBounds(lowest, highest);
+  report(errors, `must be ${sign} ${bound}`, why);
 }
 
 function checkText(
@@ -372,10 +388,14 @@ function checkAlternatives(
   errors: SchemaError[],
 ): void {
   // each alternative is validated at most once, or nested ones would take twice as long per level
-  const tried = alternatives.map(schema =>
-    isOther(value, schema) ? undefined : findErrors(value, schema),
-  );
-  const matching = tried.filter(found => found?.length === 0).length;
+  const tried: (SchemaError[] | undefined)[] = [];
+  let matching = 0;
+  for (let i = 0; i < alternatives.length; i++) {
+    const schema = alternatives[i]!;
+    const found = isOther(value, schema) ? undefined : findErrors(value, schema);
+    if (found?.length === 0) matching++;
+    tried.push(found);
+  }
   if (matching === 0) {
     report(errors, `no alternative of ${keyword} matches`);
     const findings = tried.map((found, i) => found ?? findErrors(value, alternatives[i]!));
@@ -396,7 +416,7 @@ function checkAlternatives(
 function isOther(value: unknown, schema: PreparedSchema): boolean {
   const { reference, types, required, marks } = schema;
   if (reference) return isOther(value, reference);
-  if (types.length > 0 && !types.some(type => matchesType(value, type))) return true;
+  if (!matchesTypes(value, types)) return true;
   if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
   return (
     required.some(name => !Object.hasOwn(value, name)) ||
@@ -416,6 +436,15 @@ function resolveReference(reference: string, root: JsonSchema): JsonSchema {
     throw new VornError("SCHEMA_UNSUPPORTED", `bad $ref ${reference}`);
   }
   return definitions[name] as JsonSchema;
+}
+
+/**
+ * Whether the value has one of the types; any has, when there are none. A plain loop, since calls of
+ * `some` would take much of the time of the first check.
+ */
+function matchesTypes(value: unknown, types: readonly string[]): boolean {
+  for (let i = 0; i < types.length; i++) if (matchesType(value, types[i]!)) return true;
+  return types.length === 0;
 }
 
 function matchesType(value: unknown, type: string): boolean {

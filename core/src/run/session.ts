@@ -245,7 +245,8 @@ export class RunSession {
     if (this.state === "idle") {
       yield "long";
       this.start();
-      yield;
+      // an engine may leave half of its work for the first reading
+      yield "long";
     }
     while (this.state === "running") {
       this.step();

@@ -29,7 +29,8 @@ export function checkBoard(design: PcbDesign): BoardCheck {
   return new BoardInspection(design).finish();
 }
 
-class BoardInspection {
+/** The check in two halves: first what copper touches, then the rules. */
+export class BoardInspection {
   private readonly pads: Map<string, BoardPad>;
   private readonly items: CopperItem[];
   private readonly sweep: CopperSweep;
@@ -215,7 +216,8 @@ class BoardInspection {
     const { edgeClearance } = this.design.rules;
     this.items.forEach(({ ref, box }, item) => {
       const found = { objects: [ref], nets: this.connections.netsCountedFor(item) };
-      const { margin, ...place } = this.nearestEdge(box);
+      const place = this.nearestEdge(box);
+      const { margin } = place;
       if (margin < -slack) {
         this.report("outside_board", place, { ...found, value: roundReading(-margin) });
       } else if (margin < edgeClearance - slack) {
@@ -224,12 +226,12 @@ class BoardInspection {
       }
     });
     for (const { id, box } of this.bodies()) {
-      const { margin, ...place } = this.nearestEdge(box);
-      if (margin < -slack) {
+      const place = this.nearestEdge(box);
+      if (place.margin < -slack) {
         this.report("outside_board", place, {
           objects: [id],
           nets: [],
-          value: roundReading(-margin),
+          value: roundReading(-place.margin),
         });
       }
     }
@@ -240,24 +242,25 @@ class BoardInspection {
     const { width, height } = this.design.board;
     const x = (box.minX + box.maxX) / 2;
     const y = (box.minY + box.maxY) / 2;
-    const margins = [box.minX, box.minY, width - box.maxX, height - box.maxY] as const;
-    const margin = Math.min(...margins);
-    if (margin === margins[0]) return { margin, x: box.minX, y };
-    if (margin === margins[1]) return { margin, x, y: box.minY };
-    if (margin === margins[2]) return { margin, x: box.maxX, y };
+    const margin = Math.min(box.minX, box.minY, width - box.maxX, height - box.maxY);
+    if (margin === box.minX) return { margin, x: box.minX, y };
+    if (margin === box.minY) return { margin, x, y: box.minY };
+    if (margin === width - box.maxX) return { margin, x: box.maxX, y };
     return { margin, x, y: box.maxY };
   }
 
   private checkBodies(): void {
     const bodies = this.bodies();
-    bodies.forEach((a, i) => {
-      for (const b of bodies.slice(i + 1)) {
-        const { gap, ...place } = boxGap(a.box, b.box);
-        if (gap >= -slack) continue;
-        const found = { objects: [a.id, b.id], nets: [], value: roundReading(-gap) };
+    for (let i = 0; i < bodies.length; i++) {
+      const a = bodies[i]!;
+      for (let j = i + 1; j < bodies.length; j++) {
+        const b = bodies[j]!;
+        const place = boxGap(a.box, b.box);
+        if (place.gap >= -slack) continue;
+        const found = { objects: [a.id, b.id], nets: [], value: roundReading(-place.gap) };
         this.report("component_overlap", place, found);
       }
-    });
+    }
   }
 
   private bodies(): { id: string; box: Box }[] {
@@ -285,10 +288,10 @@ class BoardInspection {
 
   private checkVias(): void {
     const { layers, minViaDrill, minAnnularRing } = this.design.rules;
-    const contactLayers = this.items.map(() => new Set<string>());
+    const touched = { top: new Set<number>(), bottom: new Set<number>() };
     for (const { a, b } of this.contacts) {
-      contactLayers[a.item]!.add(a.layer);
-      contactLayers[b.item]!.add(b.layer);
+      touched[a.layer].add(a.item);
+      touched[b.layer].add(b.item);
     }
     this.items.forEach((item, i) => {
       if (!("via" in item)) return;
@@ -308,7 +311,7 @@ class BoardInspection {
         const detail = "annular_ring_too_small";
         this.report("via_invalid", via, { ...found, ...measured, detail });
       }
-      if (contactLayers[i]!.size < 2) {
+      if (!touched.top.has(i) || !touched.bottom.has(i)) {
         this.report("via_invalid", via, { ...found, detail: "dangling" }, "warning");
       }
     });

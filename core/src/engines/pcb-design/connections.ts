@@ -26,10 +26,12 @@ export function closePairs(
 ): { contacts: CopperPair[]; near: CopperPair[] } {
   const contacts = new Map<number, CopperPair>();
   const near = new Map<number, CopperPair>();
-  const items = 1 + Math.max(-1, ...shapes.map(({ item }) => item));
+  let items = 0;
+  for (const { item } of shapes) items = Math.max(items, item + 1);
   const reach = clearance + 2 * touching;
   sweep(reach, (s, t) => {
-    const [a, b] = s.item < t.item ? [s, t] : [t, s];
+    const a = s.item < t.item ? s : t;
+    const b = a === s ? t : s;
     const pair = a.item * items + b.item;
     const pairOnLayer = 2 * pair + (a.layer === "top" ? 0 : 1);
     const contact = contacts.get(pairOnLayer);
@@ -173,7 +175,8 @@ export class CopperConnections {
 
   /** Whether two items are connected or belong to the same single net. */
   mayTouch(a: number, b: number): boolean {
-    const [netsA, netsB] = [this.itemNets[a]!, this.itemNets[b]!];
+    const netsA = this.itemNets[a]!;
+    const netsB = this.itemNets[b]!;
     return (
       this.group(a) === this.group(b) ||
       (netsA.length === 1 && netsB.length === 1 && netsA[0] === netsB[0])
@@ -181,11 +184,15 @@ export class CopperConnections {
   }
 
   private join(contact: CopperPair): void {
-    const [a, b] = [this.group(contact.a.item), this.group(contact.b.item)];
+    const a = this.group(contact.a.item);
+    const b = this.group(contact.b.item);
     if (a === b) return;
-    const [first, other] = a < b ? [a, b] : [b, a];
-    const [nets, added] = [this.nets[first]!, this.nets[other]!];
-    const union = [...new Set([...nets, ...added])].sort();
+    const first = Math.min(a, b);
+    const other = Math.max(a, b);
+    const nets = this.nets[first]!;
+    const added = this.nets[other]!;
+    // pads come first, so most copper joins a group of theirs without a net of its own
+    const union = added.length === 0 ? nets : [...new Set([...nets, ...added])].sort();
     const differ =
       nets.length > 0 &&
       added.length > 0 &&

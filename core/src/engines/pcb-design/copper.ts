@@ -14,10 +14,8 @@ type Rectangle = Box & { kind: "rectangle" };
 /** The segment from a to b widened by the radius; a disc is a segment without length. */
 type Capsule = Box & {
   kind: "capsule";
-  ax: number;
-  ay: number;
-  bx: number;
-  by: number;
+  a: Point;
+  b: Point;
   radius: number;
 };
 
@@ -56,7 +54,7 @@ export function boardCopper(
         shapes.push({ item: items.length, index: shapes.length, layer, form });
       }
     }
-    return forms.reduce(boxAround, nowhere);
+    return boxAround(forms);
   };
 
   for (const pad of pads) {
@@ -68,9 +66,11 @@ export function boardCopper(
     items.push({ ref: pad.ref, box: lay([form], onLayers), pad });
   }
   for (const trace of design.traces) {
-    const segments = trace.points
-      .slice(1)
-      .map((end, i) => capsule(trace.points[i]!, end, trace.width / 2));
+    const { points, width } = trace;
+    const segments: CopperForm[] = [];
+    for (let i = 1; i < points.length; i++) {
+      segments.push(capsule(points[i - 1]!, points[i]!, width / 2));
+    }
     items.push({ ref: trace.id, box: lay(segments, [trace.layer]), trace });
   }
   for (const via of design.vias) {
@@ -84,20 +84,18 @@ export function boardCopper(
   return { items, shapes };
 }
 
-const nowhere: Box = {
-  minX: Number.POSITIVE_INFINITY,
-  minY: Number.POSITIVE_INFINITY,
-  maxX: Number.NEGATIVE_INFINITY,
-  maxY: Number.NEGATIVE_INFINITY,
-};
-
-function boxAround(a: Box, b: Box): Box {
-  return {
-    minX: Math.min(a.minX, b.minX),
-    minY: Math.min(a.minY, b.minY),
-    maxX: Math.max(a.maxX, b.maxX),
-    maxY: Math.max(a.maxY, b.maxY),
-  };
+function boxAround(boxes: readonly Box[]): Box {
+  let minX = Number.POSITIVE_INFINITY;
+  let minY = Number.POSITIVE_INFINITY;
+  let maxX = Number.NEGATIVE_INFINITY;
+  let maxY = Number.NEGATIVE_INFINITY;
+  for (const box of boxes) {
+    if (box.minX < minX) minX = box.minX;
+    if (box.minY < minY) minY = box.minY;
+    if (box.maxX > maxX) maxX = box.maxX;
+    if (box.maxY > maxY) maxY = box.maxY;
+  }
+  return { minX, minY, maxX, maxY };
 }
 
 export function rectangle(cx: number, cy: number, hw: number, hh: number): Rectangle {
@@ -116,16 +114,15 @@ export function capsule(a: Point, b: Point, radius: number): Capsule {
     minY: Math.min(ay, by) - radius,
     maxX: Math.max(ax, bx) + radius,
     maxY: Math.max(ay, by) + radius,
-    ax,
-    ay,
-    bx,
-    by,
+    a,
+    b,
     radius,
   };
 }
 
 function disc(x: number, y: number, radius: number): Capsule {
-  return capsule([x, y], [x, y], radius);
+  const middle: Point = [x, y];
+  return capsule(middle, middle, radius);
 }
 
 /**
@@ -140,13 +137,9 @@ export interface CopperGap {
 export function copperShapeGap(a: CopperForm, b: CopperForm): CopperGap {
   if (a.kind === "rectangle") return b.kind === "rectangle" ? boxGap(a, b) : capsuleToBox(b, a);
   if (b.kind === "rectangle") return capsuleToBox(a, b);
-  const { distance, p, q } = closestSegmentPoints(
-    [a.ax, a.ay],
-    [a.bx, a.by],
-    [b.ax, b.ay],
-    [b.bx, b.by],
-  );
-  return { gap: distance - a.radius - b.radius, ...middle(p, q) };
+  const { distance, p, q } = closestSegmentPoints(a.a, a.b, b.a, b.b);
+  const { x, y } = middle(p, q);
+  return { gap: distance - a.radius - b.radius, x, y };
 }
 
 export function boxGap(a: Box, b: Box): CopperGap {
@@ -159,7 +152,9 @@ export function boxGap(a: Box, b: Box): CopperGap {
   };
 }
 
-function capsuleToBox({ ax, ay, bx, by, radius }: Capsule, box: Box): CopperGap {
+function capsuleToBox({ a, b, radius }: Capsule, box: Box): CopperGap {
+  const [ax, ay] = a;
+  const [bx, by] = b;
   const inside = middleOfClipped(ax, ay, bx, by, box);
   if (inside !== null) {
     return { gap: -radius, x: ax + inside * (bx - ax), y: ay + inside * (by - ay) };
@@ -173,10 +168,6 @@ function capsuleToBox({ ax, ay, bx, by, radius }: Capsule, box: Box): CopperGap 
     nearest = distance;
     ({ x, y } = middle(p, q));
   };
-  const [a, b]: [Point, Point] = [
-    [ax, ay],
-    [bx, by],
-  ];
   for (const end of [a, b]) {
     const onBox: Point = [
       Math.min(Math.max(end[0], box.minX), box.maxX),

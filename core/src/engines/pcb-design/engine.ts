@@ -1,6 +1,6 @@
-import { describeEngine } from "../../protocol/engine.ts";
+import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import { StaticDesignEngine } from "../designEngine.ts";
-import { type BoardCheck, checkBoard } from "./check.ts";
+import { type BoardCheck, BoardInspection } from "./check.ts";
 import { type PcbDesign, pcbLimits } from "./document.ts";
 import { validatePcbDesign } from "./validate.ts";
 
@@ -27,7 +27,18 @@ export class PcbEngine extends StaticDesignEngine<PcbDesign> {
 
   protected override solve(design: PcbDesign) {
     validatePcbDesign(design);
-    const { values, ...report } = checkBoard(design);
-    return { values, design: { kind: "pcb", ...report } satisfies PcbReport };
+    // a crowded board takes long: a page can draw a frame between the start and the first reading
+    let check: BoardInspection | BoardCheck = new BoardInspection(design);
+    const checked = () => {
+      if (check instanceof BoardInspection) check = check.finish();
+      return check;
+    };
+    const solved: object = {};
+    lazyMember(solved, "values", () => checked().values);
+    lazyMember(solved, "design", (): PcbReport => {
+      const { values: _, ...report } = checked();
+      return { kind: "pcb", ...report };
+    });
+    return solved;
   }
 }
