@@ -11,11 +11,12 @@ export const sameChoice = (a: unknown, b: unknown): boolean =>
  * Adds the lesson's own value to those offered, so that it can be restored. A number takes its place
  * among the others, which are reached by steps.
  */
-export function withOwn<Value extends string | number>(
+export function withOwn<Value>(
   offered: readonly Value[],
   own: Value | undefined,
+  same: (a: Value, b: Value) => boolean = sameChoice,
 ): readonly Value[] {
-  const known = own === undefined || offered.some(value => sameChoice(value, own));
+  const known = own === undefined || offered.some(value => same(value, own));
   if (known || offered.length === 0) return offered;
   const next =
     typeof own === "number"

@@ -10,6 +10,7 @@ import type {
 } from "../../../../core/src/engines/control-systems/editing.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { withOwn } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
@@ -214,10 +215,7 @@ export class ControlEditModel extends KindEditModel<ControlDesign, ControlEditor
   /** The types to choose from: the lesson's own, so that it can be restored, and those offered. */
   get controllers(): readonly ControllerType[] {
     if (!this.allowed("controller")) return [];
-    const { controllers = [] } = this.options;
-    const own = this.model.start.controller.type;
-    const known = controllers.length === 0 || controllers.includes(own);
-    return known ? controllers : [own, ...controllers];
+    return withOwn(this.options.controllers ?? [], this.model.start.controller.type);
   }
 
   setController(type: ControllerType): boolean {

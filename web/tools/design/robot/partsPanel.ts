@@ -25,6 +25,7 @@ import {
   stepperRow,
   switchRow,
 } from "../../editing/cardRows.ts";
+import { withOwn } from "../../editing/offered.ts";
 import type { Tool } from "../../editing/toolbar.ts";
 import type { DesignScene } from "../../stage/scenes.ts";
 import { KindPanel, type KindPanelHost } from "../kindPanel.ts";
@@ -136,9 +137,7 @@ export class PartsPanel
     const label = this.text(`rb_${part}`);
     const others = offered.filter(choice => !sameValue(choice, present));
     if (others.length === 0) return factRow(label, this.partLabel(part, present));
-    const choices = offered.some(choice => sameValue(choice, present))
-      ? offered
-      : [present, ...offered];
+    const choices = withOwn(offered, present, sameValue);
     return choiceRow({
       id: this.id(`rb_${part}`),
       label,

@@ -9,6 +9,7 @@ import {
 } from "../../../../core/src/engines/robotics/document.ts";
 import type { RobotEditorOptions } from "../../../../core/src/engines/robotics/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
+import { withOwn } from "../../editing/offered.ts";
 import type { DesignEdits } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
@@ -34,9 +35,7 @@ export class RobotEditModel extends KindEditModel<RobotDesign, RobotEditorOption
     // the lesson's check has made sure of their type
     const choices = ({ chassis, wheels, motors, battery: batteries }[part] ??
       []) as RobotParts[Part][];
-    const own = this.model.start.robot[part];
-    const known = choices.length === 0 || choices.some(choice => sameValue(choice, own));
-    return known ? choices : [own, ...choices];
+    return withOwn(choices, this.model.start.robot[part], sameValue);
   }
 
   get offeredSensors(): readonly RobotSensor[] {
