@@ -7,9 +7,9 @@ export default defineConfig({
   testMatch: "**/*.browser.ts",
   outputDir: "test-results",
   fullyParallel: true,
-  // drawing in 3D without a graphics card takes more than one processor a page
-  workers: "50%",
+  workers: "100%",
   timeout: 60_000,
+  expect: { toPass: { intervals: [100] } },
   reporter: [["list"]],
   use: {
     ...devices["Desktop Chrome"],

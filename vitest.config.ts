@@ -5,6 +5,8 @@ export default defineConfig({
     include: ["core/**/*.test.ts", "web/**/*.test.ts", "tests/**/*.test.ts"],
     // a machine that does much else at once is slow, not wrong
     testTimeout: 30_000,
+    // starting a process for each file takes a fifth of the time
+    pool: "threads",
     setupFiles: ["core/src/testing/setup.ts"],
   },
 });

@@ -1,3 +1,5 @@
+import { spawnSync } from "node:child_process";
+import { availableParallelism } from "node:os";
 import { test as base, type Page, expect as playwrightExpect } from "@playwright/test";
 import type {
   CircuitDesign,
@@ -9,6 +11,13 @@ import type {
 
 /** A busy machine without a graphics card takes seconds for its first picture. */
 export const expect = playwrightExpect.configure({ timeout: 20_000 });
+// its own pauses grow to a second, which most of what is awaited here takes less than
+const { poll } = expect;
+expect.poll = (read, options) =>
+  poll(read, {
+    intervals: [100],
+    ...(typeof options === "string" ? { message: options } : options),
+  });
 
 interface Faults {
   /** Faults that a test brings about itself: what is reported and matches isn't held against it. */
@@ -17,7 +26,18 @@ interface Faults {
 }
 
 /** Every test fails with a console error, an uncaught error or a breach of the content policy. */
-export const test = base.extend<Faults>({
+export const test = base.extend<Faults, { processor: undefined }>({
+  // A browser's threads wake one another all the time, which costs a quarter more on several
+  // processors: each worker keeps to one, with its browser. Without taskset it's only slower.
+  processor: [
+    // biome-ignore lint/correctness/noEmptyPattern: the way to say that a fixture needs no other
+    async ({}, use, { parallelIndex }) => {
+      const processor = String(parallelIndex % availableParallelism());
+      spawnSync("taskset", ["-acp", processor, String(process.pid)]);
+      await use(undefined);
+    },
+    { scope: "worker", auto: true },
+  ],
   expectedFault: [undefined, { option: true }],
   faults: [
     async ({ context, expectedFault }, use) => {
@@ -96,5 +116,8 @@ export async function openLesson(page: Page, lesson: string, query = "lang=en"):
 }
 
 export async function lessonOpen(page: Page): Promise<void> {
-  await expect(page.locator("#bStart")).toBeEnabled();
+  // an assertion looks only twice a second
+  await page.waitForFunction(() => document.querySelector("#bStart:enabled"), undefined, {
+    timeout: 20_000,
+  });
 }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { type Browser, type BrowserContext, expect, type Page, test } from "@playwright/test";
+import { type Browser, type BrowserContext, expect, type Page } from "@playwright/test";
+import { test } from "./page.ts";
 import { errorsIn, playSteps, randomSteps, savedRecord } from "./randomHand.ts";
 import { type LearnerStep, learnerActions, RandomLearner } from "./randomLearner.ts";
 import { atDesk, onPhone } from "./solvedByHand.ts";

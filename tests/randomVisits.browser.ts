@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
-import { type Browser, type BrowserContext, expect, type Page, test } from "@playwright/test";
+import { type Browser, type BrowserContext, expect, type Page } from "@playwright/test";
+import { test } from "./page.ts";
 import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand.ts";
 import { RandomLearner } from "./randomLearner.ts";
 
