@@ -9,18 +9,14 @@ const hook = "__studio";
 const visits = 5;
 const keystrokes = 20;
 const checks = 3;
-/** Lessons that are worked on at the same time: their pages mostly wait for the author to pause. */
-const together = 3;
 
 /** What a teacher waits for in the built Studio page: aims are 400 ms, and 16 ms for all others. */
 export const figures = () =>
   withLab(async (browser, address) => {
     const studio = `${address}studio.html?lang=en`;
     const found = [await start(browser, studio)];
-    const drafts = [...largestLessons()];
-    while (drafts.length > 0) {
-      found.push(...(await work(browser, studio, drafts.splice(0, together))));
-    }
+    // one after the other: pages that compute at the same time slow each other
+    for (const draft of largestLessons()) found.push(...(await work(browser, studio, draft)));
     return found;
   });
 
@@ -39,34 +35,25 @@ async function start(browser: Browser, address: string): Promise<Figure> {
   return { name: `the choice of a lesson, median of ${visits}`, value: median(times), unit: "ms" };
 }
 
-/** Types into the titles of the lessons, and changes their models in the panels. */
-async function work(browser: Browser, address: string, drafts: StudioDraft[]): Promise<Figure[]> {
-  const desks = await Promise.all(
-    drafts.map(async draft => {
-      const page = await visit(browser, address, hook);
-      await open(page, draft);
-      return { kind: draftKind(draft), page, stroke: await keystroke(page) };
-    }),
-  );
+/** Types into the title of the lesson, and changes its model in the panel. */
+async function work(browser: Browser, address: string, draft: StudioDraft): Promise<Figure[]> {
+  const page = await visit(browser, address, hook);
+  await open(page, draft);
+  const kind = draftKind(draft);
+  const stroke = await keystroke(page);
   await browser.startTracing(undefined, { categories: ["toplevel", "blink.user_timing"] });
-  await Promise.all(desks.map(({ kind, page }) => change(page, kind)));
+  await change(page, kind);
   const trace = (await browser.stopTracing()).toString();
   const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(trace);
-  await Promise.all(desks.map(({ page }) => page.context().close()));
-  return desks.flatMap(({ kind, stroke }) => {
-    const figure = (name: string, value: number) => ({
-      name: `${kind}: ${name}`,
-      value,
-      unit: "ms",
-    });
-    return [
-      figure("keystroke to picture", stroke),
-      figure("longest task of a check", longestTask(traceEvents, kind, "letter")),
-      ...(edits[kind]
-        ? [figure("the same after an edit of its model", longestTask(traceEvents, kind, "edit"))]
-        : []),
-    ];
-  });
+  await page.context().close();
+  const figure = (name: string, value: number) => ({ name: `${kind}: ${name}`, value, unit: "ms" });
+  return [
+    figure("keystroke to picture", stroke),
+    figure("longest task of a check", longestTask(traceEvents, kind, "letter")),
+    ...(edits[kind]
+      ? [figure("the same after an edit of its model", longestTask(traceEvents, kind, "edit"))]
+      : []),
+  ];
 }
 
 async function change(page: Page, kind: LessonKind): Promise<void> {
