@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import { expect, hook, lessonOpen, parameters, runState, test } from "./page.ts";
+import { appears, expect, hook, lessonOpen, parameters, runState, test } from "./page.ts";
 
 // Every lesson of the library, from the first look to the work taken home.
 
@@ -23,6 +23,7 @@ async function download(page: Page, button: string): Promise<string> {
 for (const { name, group, title } of catalog) {
   test(`${name} is opened, run, explained, saved, reopened and exported`, async ({ page }) => {
     await page.goto(`/?lang=en&direction=${group}`);
+    await appears(page, ".lib-lesson");
     await page.locator(".lib-lesson").filter({ hasText: title.en! }).first().click();
     await lessonOpen(page);
     await expect(page.locator("#lessonTitle")).toHaveText(title.en!);
@@ -70,6 +71,7 @@ for (const { name, group, title } of catalog) {
     await expect(page.locator("#btnSave")).toHaveAttribute("data-state", "saved");
 
     await page.goto("/?lang=en");
+    await appears(page, "#empty .btn.wrap");
     await page.getByRole("button", { name: `Continue: ${title.en}` }).click();
     await lessonOpen(page);
     await expect(page.locator("#status")).toHaveText("Project restored.");

@@ -40,12 +40,19 @@ export class MechanismHand {
 
   /** Where a point is, written "crank.b". */
   async spot(point: string): Promise<Spot> {
+    const [spot] = await this.spots([point]);
+    return spot!;
+  }
+
+  private async spots(points: readonly string[]): Promise<Spot[]> {
     const marker = this.panel
-      ? `__studio.kinMarker("${this.panel}", "${point}")`
-      : `__vorn.mechMarker("${point}")`;
-    const spot = (await this.page.evaluate(marker)) as Spot | null;
-    if (!spot) throw new Error(`not in the picture: ${point}`);
-    return spot;
+      ? `__studio.kinMarker("${this.panel}", point)`
+      : "__vorn.mechMarker(point)";
+    const spots = await this.page.evaluate(`${JSON.stringify(points)}.map(point => ${marker})`);
+    return (spots as (Spot | null)[]).map((spot, i) => {
+      if (!spot) throw new Error(`not in the picture: ${points[i]}`);
+      return spot;
+    });
   }
 
   /** Types a number into one of the panel's fields. */
@@ -63,9 +70,7 @@ export class MechanismHand {
       const names = others.flatMap(({ id, type: kind }) =>
         (kind === "link" ? ["a", "m", "b"] : ["pin"]).map(name => `${id}.${name}`),
       );
-      const spots = await Promise.all(
-        names.filter(name => name !== `${part}.${point}`).map(name => this.spot(name)),
-      );
+      const spots = await this.spots(names.filter(name => name !== `${part}.${point}`));
       if (spots.every(({ x, y }) => Math.hypot(x - spot.x, y - spot.y) > 12)) {
         await this.hand.tap(spot);
       } else {

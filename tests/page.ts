@@ -115,9 +115,11 @@ export async function openLesson(page: Page, lesson: string, query = "lang=en"):
   await lessonOpen(page);
 }
 
-export async function lessonOpen(page: Page): Promise<void> {
-  // an assertion looks only twice a second
-  await page.waitForFunction(() => document.querySelector("#bStart:enabled"), undefined, {
+export const lessonOpen = (page: Page) => appears(page, "#bStart:enabled");
+
+/** Waits for an element of a page that opens. A click or an assertion looks only twice a second. */
+export async function appears(page: Page, selector: string): Promise<void> {
+  await page.waitForFunction(wanted => document.querySelector(wanted), selector, {
     timeout: 20_000,
   });
 }

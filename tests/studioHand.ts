@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Page } from "@playwright/test";
 import type { StudioDraft } from "../web/studio/model/draft.ts";
-import { expect, type LabHook } from "./page.ts";
+import { appears, expect, type LabHook } from "./page.ts";
 
 // How a teacher works in the Studio: what the tests of all kinds of lessons share.
 
@@ -28,6 +28,7 @@ declare global {
 /** Chooses the kind with which a new lesson begins: `Structure`, `Pcb`. */
 export async function newLesson(page: Page, kind: string): Promise<void> {
   await page.goto("studio.html?lang=en");
+  await appears(page, `#sNew${kind}`);
   await page.locator(`#sNew${kind}`).click();
   await expect(page.locator("#sStatus")).toHaveText("New lesson started.");
 }
