@@ -1,8 +1,7 @@
-import { readFileSync } from "node:fs";
 import type { LessonPack } from "../core/src/lesson/pack.ts";
-import { usage } from "../core/src/node/vornpack.ts";
+import { fileFault, readBytes } from "../core/src/node/files.ts";
+import { misuse } from "../core/src/node/vornpack.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
-import { messageOf, VornError } from "../core/src/protocol/error.ts";
 import { labEnglishTexts } from "../web/i18n/labTexts.ts";
 import {
   checkLessonTranslation,
@@ -50,19 +49,17 @@ interface Checked {
 
 /** Runs `vornpack translation …` and returns its exit code, 0 only when the file can be used. */
 export function runTranslation([command, file, lesson, ...others]: string[]): number {
-  if (command !== "check" || file === undefined || others.length > 0) {
-    console.error(usage);
-    return 2;
-  }
+  if (command !== "check") return misuse("the only command for translations is 'check'");
+  if (file === undefined) return misuse("name the translation to check");
+  if (others.length > 0) return misuse("only one translation is checked at a time");
   console.log(file);
   let checked: Checked;
   try {
     checked = checkFile(file, lesson);
   } catch (error) {
-    // a file that is missing or no translation needs one line; a bug needs its stack trace
-    if (!(error instanceof VornError || (error instanceof Error && "syscall" in error)))
-      throw error;
-    console.log(`  failed   ${messageOf(error)}`);
+    const fault = fileFault(error);
+    if (fault === undefined) throw error;
+    console.log(`  failed   ${fault}`);
     return 1;
   }
   const { findings, summary } = checked;
@@ -83,9 +80,9 @@ function describe({ code, key, detail }: Finding): string {
 }
 
 function checkFile(file: string, lesson: string | undefined): Checked {
-  const value = readTranslationBytes(readFileSync(file));
+  const value = readTranslationBytes(readBytes(file));
+  const pack = lesson === undefined ? undefined : loadPack(readBytes(lesson));
   if (isTable(value)) return checkTable(value);
-  const pack = lesson === undefined ? undefined : loadPack(readFileSync(lesson));
   return checkTranslation(value, pack);
 }
 

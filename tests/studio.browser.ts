@@ -23,7 +23,7 @@ test("a lesson goes from the choice of its kind to the Lab", async ({ page }) =>
   const least = page.locator('[data-k="dpmin_node_b_x"]');
   await least.fill("wide");
   await least.press("Tab");
-  await expect(page.locator("[data-valmsg]")).toContainText("Until then the lesson keeps 0 m");
+  await expect(page.locator("[data-valmsg]")).toContainText("Until then the lesson keeps 0.5 m");
   await least.fill("2");
   await least.press("Tab");
   await expect(page.locator("[data-valmsg]")).toHaveCount(0);

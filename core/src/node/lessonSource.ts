@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { EntryName, FileRole } from "../documents/manifest.ts";
 import { jsonFileBytes, type PackFile } from "../packs/archiveWriter.ts";
 import { neededFormat, textKeysOf } from "../packs/needs.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import { VornError } from "../protocol/error.ts";
+import { readBytes } from "./files.ts";
 
 /** A document as its author wrote it, not yet validated. */
 export type Json = { [member: string]: unknown };
@@ -46,7 +47,8 @@ export function readLesson(folder: string, name: string, shared: SharedContent):
   const own = texts.get(tags[0] ?? "") ?? {};
   const read = (document: string): Json => {
     const path = join(folder, `${document}.json`);
-    return merge(shared.defaults[document], existsSync(path) ? readJson(path) : {});
+    const isThere = document === "experiment" || existsSync(path);
+    return merge(shared.defaults[document], isThere ? readJson(path) : {});
   };
 
   const documents = new Map<EntryName, Json>([
@@ -78,11 +80,18 @@ export function readLesson(folder: string, name: string, shared: SharedContent):
       locales: tags,
       license: { file: license },
       entry,
-      compat: { views: [...new Set(listOf(documents.get("scene")?.views).map(view => view.type))] },
+      compat: {
+        views: [
+          ...new Set(listOf(documents.get("scene"), "views", "scene.json").map(view => view.type)),
+        ],
+      },
     },
     read("pack"),
   );
-  const { determinism } = documents.get("experiment") as { determinism: { engine: string } };
+  const { engine } = (documents.get("experiment")?.determinism ?? {}) as Json;
+  if (typeof engine !== "string") {
+    throw new VornError("LESSON_SOURCE", "no engine is named", "experiment.json#/determinism");
+  }
   const used = textKeysOf([manifest, ...documents.values()]);
   for (const tag of tags) {
     const strings = collectTexts(used, texts.get(tag) ?? {}, shared.texts.get(tag) ?? {}, tag);
@@ -92,21 +101,22 @@ export function readLesson(folder: string, name: string, shared: SharedContent):
   files.set(license, { role: "license", bytes: shared.license });
   for (const [directory, role] of Object.entries(assetRoles)) {
     for (const file of listFolder(join(folder, directory))) {
-      const bytes = new Uint8Array(readFileSync(join(folder, directory, file)));
+      const bytes = new Uint8Array(readBytes(join(folder, directory, file)));
       files.set(`${directory}/${file}`, { role, bytes });
     }
   }
-  return { manifest, engine: determinism.engine, files };
+  return { manifest, engine, files };
 }
 
 /** Reads a JSON file that must hold an object. */
 export function readJson(path: string): Json {
-  const value = parseStrictJson(readFileSync(path), path);
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new VornError("LESSON_SOURCE", "must hold an object", path);
-  }
-  return value as Json;
+  const value = parseStrictJson(readBytes(path), path);
+  if (!isObject(value)) throw new VornError("LESSON_SOURCE", "must hold an object", path);
+  return value;
 }
+
+const isObject = (value: unknown): value is Json =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Reads the files `<language>.json` of a folder. */
 export function readTexts(folder: string): Map<string, Texts> {
@@ -126,8 +136,6 @@ export function listFolder(folder: string): string[] {
 
 /** Merges the author's members into the defaults. Objects are merged, lists and values replaced. */
 export function merge(defaults: Json = {}, own: Json): Json {
-  const isObject = (value: unknown): value is Json =>
-    typeof value === "object" && value !== null && !Array.isArray(value);
   const joined = new Map(Object.entries(defaults));
   for (const [key, value] of Object.entries(own)) {
     const before = joined.get(key);
@@ -137,9 +145,9 @@ export function merge(defaults: Json = {}, own: Json): Json {
 }
 
 function completeScene(scene: Json, palette: readonly Json[]): Json {
-  const materials = listOf(scene.materials);
+  const materials = listOf(scene, "materials", "scene.json");
   const named = new Set<unknown>();
-  for (const visual of listOf(scene.visuals)) {
+  for (const visual of listOf(scene, "visuals", "scene.json")) {
     named.add(visual.material).add((visual.logic as Json | undefined)?.on);
   }
   for (const { id } of materials) named.delete(id);
@@ -154,16 +162,16 @@ function completeExperiment(experiment: Json, name: string, texts: Texts): Json 
     objectiveKey: "exp.objective",
     ...ifWritten(texts, { referenceKey: "exp.reference" }),
     ...experiment,
-    parameters: listOf(experiment.parameters).map(parameter => ({
+    parameters: listOf(experiment, "parameters", "experiment.json").map(parameter => ({
       labelKey: `param.${parameter.id}`,
       ...ifWritten(texts, { descriptionKey: `param.${parameter.id}.hint` }),
       ...parameter,
     })),
-    measurements: listOf(experiment.measurements).map(measurement => ({
+    measurements: listOf(experiment, "measurements", "experiment.json").map(measurement => ({
       labelKey: `meas.${measurement.id}`,
       ...measurement,
     })),
-    expected: listOf(experiment.expected).map(example => ({
+    expected: listOf(experiment, "expected", "experiment.json").map(example => ({
       titleKey: `case.${example.id}`,
       ...example,
     })),
@@ -191,7 +199,7 @@ function completeLesson(lesson: Json, texts: Texts): Json {
     ...lesson,
   };
   if (lesson.explanations) {
-    completed.explanations = listOf(lesson.explanations).map(explanation => ({
+    completed.explanations = listOf(lesson, "explanations", "lesson.json").map(explanation => ({
       textKey: `note.${explanation.id}`,
       ...explanation,
     }));
@@ -199,14 +207,15 @@ function completeLesson(lesson: Json, texts: Texts): Json {
   for (const task of builderTasks) {
     if (!lesson[task]) continue;
     const builder = { ...(lesson[task] as Json) };
-    builder.challenges = listOf(builder.challenges).map(challenge => ({
+    const place = `lesson.json#/${task}`;
+    builder.challenges = listOf(builder, "challenges", place).map(challenge => ({
       titleKey: `ch.${challenge.id}.title`,
       textKey: `ch.${challenge.id}.text`,
       ...ifWritten(texts, { hintKey: `ch.${challenge.id}.hint` }),
       ...challenge,
     }));
     if (builder.examples) {
-      builder.examples = listOf(builder.examples).map(example => ({
+      builder.examples = listOf(builder, "examples", place).map(example => ({
         titleKey: `ex.${example.id}`,
         ...example,
       }));
@@ -234,20 +243,29 @@ function numbered(texts: Texts, reference: (n: number) => Texts): Texts[] {
 }
 
 /**
- * The texts that a lesson uses in one language. Throws for a missing text and for one that is never
+ * The texts that a lesson uses in one language. Throws for missing texts and for those that are never
  * used.
  */
 function collectTexts(used: Set<string>, own: Texts, common: Texts, tag: string): Texts {
-  const idle = Object.keys(own).find(key => !used.has(key));
-  if (idle) throw new VornError("LESSON_SOURCE", `text '${idle}' is used nowhere`, tag);
   const texts = new Map([...Object.entries(common), ...Object.entries(own)]);
-  const missing = [...used].find(key => !texts.has(key));
-  if (missing) throw new VornError("LESSON_SOURCE", `text '${missing}' is missing`, tag);
+  const missing = [...used].filter(key => !texts.has(key));
+  const idle = Object.keys(own).filter(key => !used.has(key));
+  const faults = [
+    ...(missing.length > 0 ? [`missing texts: ${missing.join(", ")}`] : []),
+    ...(idle.length > 0 ? [`texts that are used nowhere: ${idle.join(", ")}`] : []),
+  ];
+  if (faults.length > 0) {
+    throw new VornError("LESSON_SOURCE", faults.join("; "), `locales/${tag}.json`);
+  }
   return Object.fromEntries([...texts].filter(([key]) => used.has(key)).sort(byKey));
 }
 
 const byKey = ([a]: [string, string], [b]: [string, string]) => (a < b ? -1 : 1);
 
-function listOf(value: unknown): Json[] {
-  return Array.isArray(value) ? value : [];
+/** The objects in a member of a document, which may be absent. Throws for anything else. */
+function listOf(holder: Json | undefined, member: string, place: string): Json[] {
+  const value = holder?.[member];
+  if (value === undefined) return [];
+  if (Array.isArray(value) && value.every(isObject)) return value;
+  throw new VornError("LESSON_SOURCE", `'${member}' must be a list of objects`, place);
 }

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import type { PackManifest, PackResources } from "../documents/manifest.ts";
 import { coreVersion, type LessonPack, nextVersionBound, packText } from "../lesson/pack.ts";
@@ -9,6 +9,7 @@ import { loadPack } from "../packs/loadPack.ts";
 import { leastResources, neededResources } from "../packs/needs.ts";
 import { parseStrictJson } from "../packs/strictJson.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { readBytes } from "./files.ts";
 import {
   type Json,
   listFolder,
@@ -77,11 +78,11 @@ function readShared(library: string, group: string): SharedContent {
   return {
     defaults: merge(readJson(join(common, "library.json")), direction) as SharedContent["defaults"],
     materials: parseStrictJson(
-      readFileSync(join(common, "materials.json")),
+      readBytes(join(common, "materials.json")),
       "materials.json",
     ) as Json[],
     texts: readTexts(join(common, "locales")),
-    license: new Uint8Array(readFileSync(join(common, "LICENSE.txt"))),
+    license: new Uint8Array(readBytes(join(common, "LICENSE.txt"))),
   };
 }
 

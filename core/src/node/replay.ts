@@ -1,12 +1,15 @@
 import type { LessonPack } from "../lesson/pack.ts";
 import { VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
+import { finish } from "../protocol/steps.ts";
 import { type OutcomeResult, runExpectedCase } from "../run/designRuns.ts";
+import { findRefusedSettings } from "../run/refusedSettings.ts";
 import { RunSession } from "../run/session.ts";
 
 /**
- * Runs a checked pack as a class would: from its start, and with every expected case. Returns one
- * sentence for each expected result that the engine doesn't reproduce.
+ * Runs a checked pack as a class would: from its start, with what its controls can set, and with
+ * every expected case. Returns one sentence for each refusal, and for each expected result that the
+ * engine doesn't reproduce.
  */
 export function replayCases(pack: LessonPack, registry: EngineRegistry): string[] {
   const options = { validateTraffic: false };
@@ -17,7 +20,12 @@ export function replayCases(pack: LessonPack, registry: EngineRegistry): string[
   });
   if (refusal !== undefined) return [`the lesson cannot start: ${refusal}`];
 
-  return pack.experiment.expected.flatMap(({ id }) => {
+  const settings = finish(findRefusedSettings(pack, registry)).map(
+    ({ parameter: { id, unit }, value, refusal: { code, message }, accepted: [lowest, highest] }) =>
+      `the lesson cannot start with '${id}' = ${value}: ${code}: ${message} ` +
+      `('${id}' may go from ${lowest} to ${highest} ${unit})`,
+  );
+  const cases = pack.experiment.expected.flatMap(({ id }) => {
     let outcomes: OutcomeResult[] = [];
     const stopped = refusalOf(() => {
       ({ outcomes } = runExpectedCase(pack, registry, id, options));
@@ -29,6 +37,7 @@ export function replayCases(pack: LessonPack, registry: EngineRegistry): string[
         return `case '${id}': ${measurement} is ${measured}, not ${expected} ± ${allowed}`;
       });
   });
+  return [...settings, ...cases];
 }
 
 /** Returns the refusal of the engine or the core as text. Rethrows any other error. */

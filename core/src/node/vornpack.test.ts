@@ -75,24 +75,82 @@ test("a lesson's texts keep a number and its unit on one line", () => {
   expect(runVornpack(["check", lesson])).toBe(1);
   expect(lines.slice(-3)).toEqual([
     "  failed  texts",
-    "          needs a no-break space: ru pack.title: 5 см",
-    "          needs a no-break space: ru pack.title: {way} м",
+    "          needs a no-break space (\\u00a0): ru pack.title: 5 см",
+    "          needs a no-break space (\\u00a0): ru pack.title: {way} м",
   ]);
 });
 
-test("tells which member of a lesson's document is wrong", () => {
-  const library = join(folder, "misspelt");
+test.each<[fault: string, document: string, spoil: (document: never) => void, line: string]>([
+  [
+    "a misspelt member",
+    "design.json",
+    ({ bodies }: { bodies: object[] }) => Object.assign(bodies[0]!, { mas: 1 }),
+    "          unknown property 'mas' (at design/design.json#/bodies/0/mas)",
+  ],
+  [
+    "an item that is none",
+    "experiment.json",
+    ({ expected }: { expected: unknown[] }) => expected.push(null),
+    "  failed  'expected' must be a list of objects [experiment.json]",
+  ],
+  [
+    "texts under other names than the lesson's",
+    "locales/en.json",
+    (texts: Record<string, string>) => {
+      texts["meas.naked"] = "Without a sock";
+      delete texts["meas.bare"];
+      delete texts["case.thin"];
+    },
+    "  failed  missing texts: meas.bare, case.thin; texts that are used nowhere: meas.naked [locales/en.json]",
+  ],
+  [
+    "a slider that reaches further than the engine",
+    "experiment.json",
+    ({ parameters }: { parameters: object[] }) => Object.assign(parameters[1]!, { max: 2000 }),
+    "          the lesson cannot start with 'room' = 2000: ENGINE_INVALID_DESIGN: " +
+      "the surroundings need a temperature of -100 to 1000 degC [design/ambient] " +
+      "('room' may go from 0 to 1000 degC)",
+  ],
+])("tells an author about %s", (_, document, spoil, line) => {
+  const library = mkdtempSync(join(folder, "spoilt"));
   for (const part of ["common", "thermal/direction.json", "thermal/thermal-cup"]) {
     cpSync(join(lessons, part), join(library, part), { recursive: true });
   }
   const lesson = join(library, "thermal/thermal-cup");
-  const design = JSON.parse(readFileSync(join(lesson, "design.json"), "utf8"));
-  design.bodies[0].mas = 1;
-  writeFileSync(join(lesson, "design.json"), JSON.stringify(design));
+  const path = join(lesson, document);
+  const content = JSON.parse(readFileSync(path, "utf8"));
+  spoil(content as never);
+  writeFileSync(path, JSON.stringify(content));
   expect(runVornpack(["check", lesson])).toBe(1);
-  expect(lines.at(-1)).toBe(
-    "          unknown property 'mas' (at design/design.json#/bodies/0/mas)",
-  );
+  expect(lines.at(-1)).toBe(line);
+});
+
+test("the lesson in the README is whole", () => {
+  const library = join(folder, "described");
+  cpSync(join(lessons, "common"), join(library, "common"), { recursive: true });
+  const lesson = join(library, "automation/door-bell");
+  mkdirSync(join(lesson, "locales"), { recursive: true });
+  cpSync(join(lessons, "automation/direction.json"), join(library, "automation/direction.json"));
+  const readme = readFileSync(join(lessons, "README.md"), "utf8");
+  for (const [, name, content] of readme.matchAll(/^`([\w/]+\.json)`\n\n```json\n([^`]+)/gm)) {
+    writeFileSync(join(lesson, name!), content!);
+  }
+  expect(runVornpack(["check", lesson])).toBe(0);
+});
+
+test("says in one line what is wrong with its arguments", () => {
+  const said = vi.spyOn(console, "error").mockImplementation(() => {});
+  const misuses = [["bild"], ["check"], ["build", "a", "b"], ["build", "--help"]];
+  expect(misuses.map(runVornpack)).toEqual([2, 2, 2, 2]);
+  expect(said.mock.calls.map(([text]) => text.split("\n")[0])).toEqual([
+    "there is no command 'bild'",
+    "name the lesson to check",
+    "the packs are built into one folder",
+    "there is no option '--help'",
+  ]);
+  const occupied = file("occupied", "notes");
+  expect(runVornpack(["build", occupied])).toBe(1);
+  expect(lines).toEqual([`  failed  this is a file, not a folder [${occupied}]`]);
 });
 
 test("lists what it built, and no lesson twice", () => {

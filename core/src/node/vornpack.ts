@@ -15,15 +15,15 @@ import "./index.ts";
 import type { PackProblem } from "../lesson/pack.ts";
 import { archiveLimits } from "../packs/archive.ts";
 import { checkPack, type PackCheckReport } from "../packs/check.ts";
-import { messageOf, VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { SchemaViolation } from "../protocol/schema.ts";
 import { createEngineRegistry } from "../run/engines.ts";
+import { fileFault, readBytes } from "./files.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
 import { findLooseUnits } from "./looseUnits.ts";
 import { replayCases } from "./replay.ts";
 
-export const usage = `usage:
+const usage = `usage:
   vornpack check FILE...    check lesson packs, or lessons by the folders of their sources
   vornpack build [FOLDER]   build the library's packs and their catalogue (into public/packs)
   vornpack translation check FILE [LESSON.vornpack]
@@ -33,14 +33,29 @@ const root = fileURLToPath(new URL("../../../", import.meta.url));
 
 /** Runs one command and returns its exit code, 0 only when nothing was refused. */
 export function runVornpack([command, ...args]: string[]): number {
-  if (command === "check" && args.length > 0) {
+  const option = args.find(arg => arg.startsWith("-"));
+  if (option !== undefined) return misuse(`there is no option '${option}'`);
+  if (command === "check") {
+    if (args.length === 0) return misuse("name the lesson to check");
     // `map` before `every`, so that the files after a bad one are reported too
     return args.map(checkFile).every(Boolean) ? 0 : 1;
   }
-  if (command === "build" && args.length <= 1) {
-    return buildLibrary(join(root, "lessons"), args[0] ?? join(root, "public/packs"));
+  if (command === "build") {
+    const [output = join(root, "public/packs"), ...others] = args;
+    if (others.length > 0) return misuse("the packs are built into one folder");
+    try {
+      return buildLibrary(join(root, "lessons"), output);
+    } catch (error) {
+      console.log(`  failed  ${fileFault(error) ?? inspect(error)}`);
+      return 1;
+    }
   }
-  console.error(usage);
+  return misuse(!command || command.startsWith("-") ? "" : `there is no command '${command}'`);
+}
+
+/** Says what is wrong with the arguments, and what they may be. */
+export function misuse(fault: string): number {
+  console.error(fault === "" ? usage : `${fault}\n${usage}`);
   return 2;
 }
 
@@ -50,6 +65,12 @@ function checkFile(path: string): boolean {
   if (existsSync(join(path, "pack.json"))) {
     const folder = resolve(path);
     const direction = dirname(folder);
+    if (!existsSync(join(direction, "direction.json"))) {
+      console.log(
+        "  failed  a lesson's folder must lie in that of its direction, such as lessons/thermal",
+      );
+      return false;
+    }
     const build = () =>
       buildLesson(dirname(direction), basename(direction), basename(folder), registry);
     const lesson = reportLesson(build);
@@ -80,7 +101,7 @@ function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean 
 function reportTexts({ pack }: PackCheckReport): boolean {
   const loose = pack ? findLooseUnits(pack) : [];
   if (loose.length > 0) printStage("texts", false, "");
-  for (const place of loose) console.log(`          needs a no-break space: ${place}`);
+  for (const place of loose) console.log(`          needs a no-break space (\\u00a0): ${place}`);
   return loose.length === 0;
 }
 
@@ -91,10 +112,7 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
     if (lesson.report.ok) return lesson;
     printReport(lesson.report);
   } catch (error) {
-    // a fault in the sources or a missing file needs one line; a bug in this program needs its
-    // stack trace
-    const isTheirs = error instanceof VornError || (error instanceof Error && "syscall" in error);
-    console.log(`  failed  ${isTheirs ? error.message : inspect(error)}`);
+    console.log(`  failed  ${fileFault(error) ?? inspect(error)}`);
     if (error instanceof SchemaViolation) {
       for (const { message, pointer } of error.others) {
         console.log(`          ${message} (at ${error.location}#${pointer})`);
@@ -108,7 +126,10 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
 function whyUnreadable(path: string): string | undefined {
   try {
     const file = statSync(path);
-    if (file.isDirectory()) return "this is a folder, not a lesson pack";
+    if (file.isDirectory()) {
+      readdirSync(path); // a folder that can't be read may well hold a lesson
+      return "this is a folder without a pack.json, not a lesson";
+    }
     if (!file.isFile()) return "this is not a plain file";
     if (file.size === 0) return "the file is empty";
     if (file.size > archiveLimits.archiveBytes) {
@@ -117,8 +138,7 @@ function whyUnreadable(path: string): string | undefined {
     const start = readFileSync(path).subarray(0, 2).toString("latin1");
     return start === "PK" ? undefined : "this is not a lesson pack (not a ZIP archive)";
   } catch (error) {
-    const missing = (error as NodeJS.ErrnoException).code === "ENOENT";
-    return missing ? "there is no such file" : `cannot be read: ${messageOf(error)}`;
+    return fileFault(error) ?? inspect(error);
   }
 }
 
@@ -171,7 +191,7 @@ export function buildLibrary(lessons: string, output: string): number {
 function lastBuilt(folder: string): string[] {
   const path = join(folder, "catalog.json");
   // searched as text, since an interrupted build may leave half a catalogue
-  const catalog = existsSync(path) ? readFileSync(path, "utf8") : "";
+  const catalog = existsSync(path) ? readBytes(path).toString() : "";
   return readdirSync(folder).filter(
     file => file.endsWith(".vornpack") && catalog.includes(`"${file}"`),
   );

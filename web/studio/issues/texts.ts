@@ -80,6 +80,12 @@ function wordedValues(draft: StudioDraft, vars: IssueValues, lang: string): Issu
   const labelOf = (items: CaseItems | undefined, id: string | number) =>
     items?.find(item => item.id === id)?.label[contentLanguage(lang)] ?? String(id);
   if (param !== undefined) worded.part = labelOf(table?.params, param);
+  const { unit } = table?.params.find(({ id }) => id === param) ?? {};
+  for (const name of ["value", "lo", "hi"]) {
+    const value = vars[name];
+    // all digits: a rounded limit might be refused
+    if (unit && typeof value === "number") worded[name] = formatValue(value, unit, lang, 12);
+  }
   if (measure !== undefined) worded.measure = labelOf(table?.measures, measure);
   return { ...worded, ...builderReason(draft, vars, lang) };
 }

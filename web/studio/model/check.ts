@@ -364,7 +364,9 @@ function* checkCases(
 
 /** Results change neither with the texts nor with what learners may set. */
 const stopsRuns = ({ level, code }: CheckIssue): boolean =>
-  level === "error" && issueCategory(code) !== "texts" && code !== "exp_no_params";
+  level === "error" &&
+  issueCategory(code) !== "texts" &&
+  !["exp_no_params", "dparam_refused"].includes(code);
 
 /** A broken subject gives one clear issue instead of a failed run for every case. */
 function canRun({ compiled, issues }: DraftCheck): boolean {

@@ -10,7 +10,7 @@ import { checkDraft } from "./check.ts";
 import { calculateCircuit } from "./circuit/calculate.ts";
 import { challengesMet, conditionsFromCircuit } from "./circuit/conditions.ts";
 import { circuitBuilderSpec } from "./circuit/lesson.ts";
-import { newDesignSetting } from "./design/newSetting.ts";
+import { usualSetting } from "./design/newSetting.ts";
 import { designPanelPack, designResults, designValueKeys } from "./design/results.ts";
 import { learnersFollow, solutionsFollow } from "./design/solutions.ts";
 import type { StudioDraft } from "./draft.ts";
@@ -47,10 +47,7 @@ test.each<[field: string, value: number, min: number, max: number, step: number]
   ["density", 2700, 1700, 5200, 500],
 ])("learners set %s = %d between %d and %d in steps of %d", (field, value, min, max, step) => {
   const target = { obj: "", id: "", field };
-  const label = { en: "", ru: "" };
-  const bounds = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
-  const setting = newDesignSetting({ target, id: "", unit: "1", value, label, bounds });
-  expect(setting).toMatchObject({ min, max, step });
+  expect(usualSetting({ target, unit: "1", value })).toMatchObject({ min, max, step });
 });
 
 const samples: [LessonKind, () => StudioDraft][] = [
@@ -127,10 +124,25 @@ test("what learners set of a program's test goes along with its change", () => {
   lesson.cases[0]!.values = { test1_t: 1.5, test3_t: 3.5 };
   lesson.ownIds = { "change:2:t": "late" };
   const set = () => [lesson.params.map(one => one.target.id), lesson.cases[0]!.values];
+  const text = { en: "After {test3_t} s, not {test2_t} s" };
+  const later = { metric: "p:test3_t", op: "gt", value: 0, ref: "p:test1_t", tol: 0 } as const;
+  const task = { id: "task1", title: {}, text: {}, conditions: [{ ...later }], hint: {} };
+  draft.tasks = [{ ...task, success: { ...text } }];
+  const kept = { when: { param: "test3_t" }, values: { test2_t: { expr: { param: "test3_t" } } } };
+  draft.notes = [{ id: "n1", when: "setup", text: { ...text }, kept }];
 
   replaceSubject(draft, withChanges(first, third));
   expect(set()).toEqual([["0", "1"], { test1_t: 1.5, test2_t: 3.5 }]);
   expect(lesson.ownIds).toEqual({ "change:1:t": "late" });
+  expect(draft.tasks[0]).toMatchObject({
+    conditions: [{ metric: "p:test2_t", ref: "p:test1_t" }],
+    // the removed change isn't the one that has its place now
+    success: { en: "After {test2_t} s, not {gone_test2_t} s" },
+  });
+  expect(draft.notes[0]).toMatchObject({
+    text: { en: "After {test2_t} s, not {test2_t} s" },
+    kept: { when: { param: "test2_t" }, values: { test2_t: { expr: { param: "test2_t" } } } },
+  });
   // a new time moves a change behind the other
   replaceSubject(draft, withChanges(third, { ...first, t: 4 }));
   expect(set()).toEqual([["1", "0"], { test2_t: 1.5, test1_t: 3.5 }]);

@@ -15,6 +15,7 @@ import type { IssuePlace } from "./issues.ts";
 import { kindOf, type LessonCompiler } from "./kinds.ts";
 import type { OpenedPack } from "./openedPack.ts";
 import { significant } from "./values.ts";
+import { resultIn, writtenFactor } from "./writtenUnits.ts";
 
 // The guide of an experiment: its tasks, whose success a run decides, and the notes around a run.
 // In a pack they are steps and explanations.
@@ -38,15 +39,18 @@ export function compileGuide(
   }
   const { measurements = [], parameters = [] } = experiment ?? {};
   const names: GuideNames = {
-    measures: new Set(measurements.map(({ id }) => id)),
+    measures: new Map(measurements.map(({ id, unit }) => [id, unit])),
     params: new Set(parameters.map(({ id }) => id)),
     numberOf: id => kindOf(draft).numberOf(draft, id),
   };
-  const values = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
-    textValues(text, where, afterRun, { ...names, numberOf: () => undefined }, compiler);
   const digits = shownDigits(experiment);
+  const values = (text: BilingualText, where: IssuePlace, afterRun: boolean) => {
+    const known = { ...names, numberOf: () => undefined };
+    const taskDigits: Digits = (name, factor) => (factor === 1 ? 3 : digits(name, factor));
+    return textValues(text, where, afterRun, known, taskDigits, compiler);
+  };
   const noteValues = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
-    inDigits(textValues(text, where, afterRun, names, compiler), digits);
+    textValues(text, where, afterRun, names, digits, compiler);
 
   const computed = notes.some(({ kept }) => kept) ? settleDerived(derived, names) : [];
   const explanations = notes.map(({ id, when, text, kept }, index): Explanation => {
@@ -143,7 +147,8 @@ export function compileGuide(
 }
 
 interface GuideNames {
-  readonly measures: ReadonlySet<string>;
+  /** With their units. */
+  readonly measures: ReadonlyMap<string, string>;
   readonly params: ReadonlySet<string>;
   /** The present number of a parameter that the experiment no longer has. */
   numberOf(param: string): number | undefined;
@@ -161,17 +166,24 @@ function textValues(
   where: IssuePlace,
   afterRun: boolean,
   { measures, params, numberOf }: GuideNames,
+  digits: Digits,
   { texts, report }: LessonCompiler,
 ): Pick<Explanation, "values"> {
-  const written = texts.langs.map(language => writtenText(text, language)).filter(Boolean);
+  const languages = texts.langs.filter(language => writtenText(text, language));
+  const written = languages.map(language => writtenText(text, language));
   const [first = [], ...others] = written.map(placeholders);
   if (others.some(names => names.join() !== first.join())) report("placeholder_mismatch", where);
   const values: Explanation["values"] & object = {};
   for (const name of first) {
-    if (measures.has(name)) {
+    const unit = measures.get(name);
+    if (unit !== undefined) {
       if (!afterRun) report("placeholder_before_run", where, { name });
-      values[name] = { expr: { measure: name }, digits: 3 };
-    } else if (params.has(name)) values[name] = { expr: { param: name }, digits: 3 };
+      const [factor = 1, ...rest] = written.map((one, i) =>
+        writtenFactor(one, name, unit, languages[i]!),
+      );
+      if (rest.some(other => other !== factor)) report("placeholder_mismatch", where);
+      values[name] = { expr: resultIn(factor, name), digits: digits(name, factor) };
+    } else if (params.has(name)) values[name] = { expr: { param: name }, digits: digits(name, 1) };
     else {
       const number = numberOf(name);
       if (number === undefined) report("placeholder_unknown", where, { name });
@@ -181,29 +193,17 @@ function textValues(
   return Object.keys(values).length > 0 ? { values } : {};
 }
 
-type Shown = Pick<Explanation, "values">;
-
-/** The same numbers with the decimals that suit each. */
-const inDigits = ({ values }: Shown, digits: (name: string) => number): Shown =>
-  values
-    ? {
-        values: Object.fromEntries(
-          Object.entries(values).map(([name, one]) => [
-            name,
-            typeof one.expr === "number" ? one : { ...one, digits: digits(name) },
-          ]),
-        ),
-      }
-    : {};
+/** The decimals for a value in a unit of that factor. */
+type Digits = (name: string, factor: number) => number;
 
 /** Three significant digits of what the experiment expects or sets. */
 function shownDigits(
   experiment: Pick<ExperimentDocument, "parameters" | "expected"> | undefined,
-): (name: string) => number {
+): Digits {
   const { parameters = [], expected = [] } = experiment ?? {};
   const decimals = (value: number) =>
     value === 0 ? 0 : Math.min(6, Math.max(0, 2 - Math.floor(Math.log10(Math.abs(value)))));
-  return name => {
+  return (name, factor) => {
     const parameter = parameters.find(({ id }) => id === name);
     if (parameter) {
       return Math.min(3, Math.max(decimals(parameter.min), decimals(parameter.default)));
@@ -211,7 +211,7 @@ function shownDigits(
     const results = expected.flatMap(({ outcomes }) =>
       outcomes.flatMap(({ measurement, value }) => (measurement === name ? [value] : [])),
     );
-    return results.length > 0 ? decimals(Math.max(...results.map(Math.abs))) : 3;
+    return results.length > 0 ? decimals(Math.max(...results.map(Math.abs)) / factor) : 3;
   };
 }
 
@@ -316,7 +316,7 @@ export function openGuide(
     }),
   );
   const names: GuideNames = {
-    measures: new Set(experiment.measurements.map(({ id }) => id)),
+    measures: new Map(experiment.measurements.map(({ id, unit }) => [id, unit])),
     params: new Set(experiment.parameters.map(({ id }) => id)),
     numberOf: () => undefined,
   };
@@ -340,7 +340,7 @@ export function openGuide(
 
 /** The notes whose own numbers were written for the model that the lesson was opened with. */
 export function notesWithNumbers({ notes, derived = [] }: StudioDraft): number[] {
-  const names = { measures: new Set<string>(), params: new Set<string>(), numberOf: () => 0 };
+  const names = { measures: new Map(), params: new Set<string>(), numberOf: () => 0 };
   const computed = settleDerived(derived, names);
   return notes.flatMap(({ kept, text }, index) => {
     const written = Object.values(text).flatMap(placeholders);
@@ -371,14 +371,17 @@ function openNote(
   shown: Omit<Explanation, "id" | "textKey">,
   langs: readonly LessonLanguage[],
   { measures }: GuideNames,
-  digits: (name: string) => number,
+  digits: Digits,
 ): DraftNote {
   const when = whenOf(shown);
-  const first = langs[0] ? placeholders(writtenText(text, langs[0])) : [];
-  const values = first.map(name => [
-    name,
-    { expr: measures.has(name) ? { measure: name } : { param: name }, digits: digits(name) },
-  ]);
+  const [language = "en"] = langs;
+  const written = writtenText(text, language);
+  const values = placeholders(written).map(name => {
+    const unit = measures.get(name);
+    const factor = unit === undefined ? 1 : writtenFactor(written, name, unit, language);
+    const expr = unit === undefined ? { param: name } : resultIn(factor, name);
+    return [name, { expr, digits: digits(name, factor) }];
+  });
   const plain = {
     phases: [when],
     ...(values.length > 0 ? { values: Object.fromEntries(values) } : {}),

@@ -26,7 +26,8 @@ const beginnings: [IssueCategory, string][] = [
   ],
   [
     "values",
-    "range_invalid value_range choice_options options_ dparam_default param_default default_ " +
+    "range_invalid value_range choice_options options_ dparam_default dparam_refused param_default " +
+      "default_ " +
       "param_control mech_ kin_run logic_period logic_wait logic_change logic_switch board_ " +
       "part_count condition_value too_many drun_range drun_max",
   ],

@@ -1,9 +1,10 @@
 import { nothing } from "lit-html";
+import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { FormContext } from "../form/context.ts";
 import { adder } from "../form/fields.ts";
 import { type BilingualText, contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
-import { unitLabel } from "../model/values.ts";
+import { resultUnit } from "../model/writtenUnits.ts";
 
 /**
  * Puts a number of the experiment into a text. It stands there as `{name}`, and learners see the
@@ -28,8 +29,9 @@ export function insertValue(form: FormContext, text: BilingualText, k: string, r
     ],
     add: id => {
       const unit = [...table.measures, ...table.params].find(one => one.id === id)?.unit ?? "1";
+      const results = table.cases.map(({ expected }) => Math.abs(entryOf(expected, id) ?? 0));
       for (const language of draft.langs) {
-        const symbol = unit === "1" ? "" : unitLabel(unit, language);
+        const symbol = resultUnit(Math.max(0, ...results), unit, language);
         const gap = symbol === "" || symbol === "°" ? "" : "\u00a0";
         text[language] = `${(text[language] ?? "").trimEnd()} {${id}}${gap}${symbol}`.trim();
       }

@@ -61,6 +61,12 @@ export function formatQuantity(
   return { num: threeDigits(value / factor, moving), unit: prefix + unitSymbol(unit) };
 }
 
+/** The symbols under which the unit may be shown besides its own, each with its factor. */
+export function prefixedSymbols(unit: string): (readonly [factor: number, symbol: string])[] {
+  const { prefixes = [] } = prefixRules.get(unit) ?? {};
+  return prefixes.map(([factor, prefix]) => [factor, prefix + unitSymbol(unit)]);
+}
+
 /** An exact value loses its useless zeros; a rounded one keeps them, and they say how exact it is. */
 function threeDigits(calculated: number, moving: boolean): string {
   // 5.625 that a calculation missed by its last digit is still rounded as 5.625

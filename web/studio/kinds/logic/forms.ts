@@ -182,7 +182,7 @@ function schedule(form: FormContext, lesson: LogicLesson) {
       })}
       ${removeButton(form, {
         run: () => {
-          keepChanges(lesson, change => change !== entry);
+          keepChanges(form.draft, lesson, change => change !== entry);
           pruneDraft(form.draft);
         },
       })}

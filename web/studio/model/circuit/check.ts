@@ -9,6 +9,7 @@ import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import type { DraftCheck, ExampleCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import {
+  type DraftChallenge,
   type DraftExample,
   type DraftPaletteEntry,
   draftLimits,
@@ -138,7 +139,7 @@ function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
     }
     const { metrics, error, reason, solves } = tryOut(design);
     if (error) check.refused(error, "example_fails", where, { ...reason, n });
-    else if (solves.length === 0 && challenges.length > 0) {
+    else if (solves.length === 0 && challenges.some(hasConditions)) {
       check.advice("example_solves_nothing", where, { n });
     }
     const failure = reason ? { reason } : {};
@@ -151,7 +152,8 @@ function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
   }
   check.examples.push(...tried);
 
-  challenges.forEach(({ id, title }, index) => {
+  challenges.forEach((challenge, index) => {
+    const { id, title } = challenge;
     const proving = tried.filter(({ solves }) => solves.includes(id)).map(example => example.id);
     check.challenges.push({
       id,
@@ -162,10 +164,14 @@ function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
       startMeets: solvedAtStart.includes(id),
       examples: proving,
     });
-    if (proving.length > 0) return;
+    // a challenge without conditions has its own issue
+    if (proving.length > 0 || !hasConditions(challenge)) return;
     check.advice("challenge_unsolved", { section: "challenges", index }, { n: index + 1 });
   });
 }
+
+const hasConditions = ({ conditions, raw }: DraftChallenge): boolean =>
+  raw !== null || conditions.length > 0;
 
 function checkParameters(
   draft: StudioDraft,

@@ -1,9 +1,12 @@
 import { expect, test } from "vitest";
+import { loadPack } from "../../../../core/src/packs/loadPack.ts";
+import { explanationTexts } from "../../../../core/src/run/expressions.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
-import { checkDraft } from "../check.ts";
+import { caseTableOf, checkDraft } from "../check.ts";
 import type { ElectricalParam, StudioDraft } from "../draft.ts";
 import { adjustablePart, circuitDraft, circuitLoop } from "../testing/circuitDrafts.ts";
 import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
+import { resultUnit } from "../writtenUnits.ts";
 
 test("an exported lesson opens as the same draft", () => {
   const draft = circuitDraft();
@@ -161,6 +164,39 @@ test.each<[string, (draft: StudioDraft) => void, code: string, where: object, va
   expect(bytes).toBeNull();
   const found = issues.find(issue => issue.code === code);
   expect(found).toMatchObject({ level: "error", where, ...(vars ? { vars } : {}) });
+});
+
+test("a note tells a result in the unit that its author wrote behind it", () => {
+  const draft = circuitDraft();
+  const [{ id, unit } = { id: "", unit: "" }] = caseTableOf(draft)!.measures;
+  expect([0, 0.02].map(size => resultUnit(size, unit, "ru"))).toEqual(["А", "мА"]);
+  const texts = { en: `{${id}} mA`, ru: `Ток {${id}} мА` };
+  draft.notes = [
+    { id: "n1", when: "finished", text: texts },
+    { id: "n2", when: "finished", text: { en: `{${id}} A`, ru: `{${id}} А` } },
+  ];
+  const bytes = exportDraft(draft);
+  expect(openDraft(bytes).draft).toEqual(draft);
+  const { lesson, locales } = loadPack(bytes);
+  const told = explanationTexts(
+    lesson!,
+    "finished",
+    { params: {}, measures: { [id]: 0.0123 } },
+    key => locales.get("en")!.get(key)!,
+  );
+  expect(told).toEqual(["12.3 mA", "0.0123 A"]);
+
+  texts.ru = `Ток {${id}} А`;
+  expect(checkDraft(draft, registry).issues.map(({ code }) => code)).toContain(
+    "placeholder_mismatch",
+  );
+});
+
+test("a challenge that asks for nothing is one fault", () => {
+  const draft = circuitDraft();
+  draft.challenges[0]!.conditions = [];
+  const codes = checkDraft(draft, registry).issues.map(({ code }) => code);
+  expect(codes.filter(code => code !== "no_goals")).toEqual(["challenge_no_conditions"]);
 });
 
 test("a setting of the learner's switches that the engine refuses is found beforehand", () => {

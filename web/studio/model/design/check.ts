@@ -7,7 +7,7 @@ import type { OptionsLack, OptionsReview } from "../../../../core/src/engines/de
 import { isOffered } from "../../../../core/src/engines/editRules.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { EngineError, refusalFrom } from "../../../../core/src/protocol/engine.ts";
-import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
+import { notOffered, type Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { loadSchema, validateJson } from "../../../../core/src/protocol/schema.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
@@ -19,9 +19,18 @@ import {
   keptDesignRunSteps,
   mergeDesign,
 } from "../../../../core/src/run/designRuns.ts";
+import {
+  findRefusedSettings,
+  type RefusedSetting,
+} from "../../../../core/src/run/refusedSettings.ts";
 import { parameterDefaults, resolveDesignParams } from "../../../../core/src/run/resolve.ts";
 import { measurementKind } from "../../../tools/texts/specialValues.ts";
-import { addChallengeCheck, checkTunedValues, lackingOperation } from "../builtLesson.ts";
+import {
+  addChallengeCheck,
+  checkTunedValues,
+  lackingOperation,
+  lessonSubject,
+} from "../builtLesson.ts";
 import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import type { StudioDraft } from "../draft.ts";
 import { holdsUnreached } from "../unreached.ts";
@@ -52,11 +61,30 @@ export function* checkDesignLesson(
     check.refused(fault, "design_refused", { section: "design", field: "design" });
     return;
   }
+  yield* checkSettings(lesson, pack, check);
   yield* checkCaseDesigns(lesson.kind, pack, check);
   if (lesson.editor.on) yield* checkEditor(lesson, pack, check);
 }
 
 let lastDesign: { key: string; fault: Refusal | null } = { key: "", fault: null };
+
+/** Learners must be able to start wherever they put a slider. */
+function* checkSettings(lesson: DesignLesson, pack: LessonPack, check: DraftCheck): Steps<void> {
+  const key = JSON.stringify([pack.design, pack.experiment.parameters, pack.experiment.stop]);
+  if (lastSettings.key !== key) {
+    lastSettings = { key, refused: yield* findRefusedSettings(pack, check.registry) };
+  }
+  const { adjustables } = lessonSubject(designSubject(lesson));
+  for (const { parameter, value, refusal, accepted } of lastSettings.refused) {
+    const where = adjustables.find(({ id }) => id === parameter.id)?.where;
+    if (!where) continue;
+    const [lo, hi] = accepted;
+    const n = (where.index ?? 0) + 1;
+    check.refused(refusal, "dparam_refused", where, { n, param: parameter.id, value, lo, hi });
+  }
+}
+
+let lastSettings: { key: string; refused: readonly RefusedSetting[] } = { key: "", refused: [] };
 
 /** Finds the cases that leave the engine's model; what it refuses is found when the case runs. */
 function* checkCaseDesigns(kind: DesignKind, pack: LessonPack, check: DraftCheck): Steps<void> {
@@ -121,11 +149,22 @@ function* checkEditor(lesson: DesignLesson, pack: LessonPack, check: DraftCheck)
     const solution = mergeDesign(start, task.challenges[index]?.solution ?? {});
     const result = yield* tryChallenge(challenge, { start, started, solution, options, run });
     checkGoals(challenge, index, start, check);
+    if (changesFixedParts(check, index)) {
+      // the trial had the start's own, and the issue about them says enough
+      const editProblems = [notOffered("the solution changes what learners can't")];
+      check.challenges.push({ ...result, solved: false, editProblems });
+    }
     // a challenge without goals has its own issue
-    if (challenge.goals.length === 0) check.challenges.push(result);
+    else if (challenge.goals.length === 0) check.challenges.push(result);
     else addChallengeCheck(result, index, "dsolution_refused", check);
   }
 }
+
+const changesFixedParts = ({ issues }: DraftCheck, challenge: number): boolean =>
+  issues.some(
+    ({ code, where: { field, index } }) =>
+      code === "editor_materials" && field === "solution" && index === challenge,
+  );
 
 type OptionsFault = Refusal & { readonly lack?: OptionsLack };
 

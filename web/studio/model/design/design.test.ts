@@ -7,6 +7,7 @@ import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
 import { asPack, compileLesson, describeEngines } from "../compiler.ts";
+import { proofStatus } from "../proofs.ts";
 import { pruneDraft } from "../pruning.ts";
 import { validateStoredDraft } from "../storedDraft.ts";
 import { designDraft, sampleChallenge } from "../testing/designDrafts.ts";
@@ -196,12 +197,32 @@ test.each<[DesignKind, string, code: string, place: string, Break]>([
 ])("in a %s lesson, %s is found", (kind, _fault, code, place, breakIt) => {
   const draft = designDraft(kind);
   breakIt(draft.design);
-  const { bytes, issues } = checkDraft(draft, registry);
+  const report = checkDraft(draft, registry);
+  const { bytes, issues } = report;
   expect(bytes).toBeNull();
   const found = issues.map(({ code, where: { section, field, index } }) =>
     [code, section, field, index].filter(part => part !== undefined).join(":"),
   );
   expect(found).toContain(`${code}:${place}`);
+  if (place.startsWith("editor:solution")) {
+    expect(proofStatus(draft, report)).toMatchObject([{ status: "fails" }]);
+  }
+});
+
+test("a slider that reaches further than the engine is found, with how far it may go", () => {
+  const draft = designDraft("structure");
+  const lesson = draft.design;
+  const [usual] = lesson.params;
+  const target = { obj: "node", id: "b", field: "x" };
+  lesson.params = [{ ...usual!, target, control: "slider", min: 1, max: 5000, step: 10 }];
+  const { bytes, issues, cases } = checkDraft(draft, registry);
+  expect(bytes).toBeNull();
+  expect(issues.find(({ code }) => code === "dparam_refused")).toMatchObject({
+    where: { section: "design", field: "params", index: 0 },
+    vars: { param: "node_b_x", value: 5000, lo: 1, hi: 991 },
+  });
+  // the lesson's own numbers still have results
+  expect(cases[0]?.rows.length).toBeGreaterThan(0);
 });
 
 test("a list that the learner's start lacks is empty in its pack", () => {
@@ -319,8 +340,8 @@ function grow(
     return {
       target,
       control: choice ? "choice" : "slider",
-      min: choice ? value : value - random(),
-      max: choice ? other.value : value + 1,
+      min: choice ? value : value - random() / 100,
+      max: choice ? other.value : value + 0.1,
       step: choice || random() < 0.5 ? null : 0.1,
       options: choice
         ? [

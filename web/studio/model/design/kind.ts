@@ -86,12 +86,15 @@ export const designLessons: readonly LessonKindModel[] = designLessonKinds.map(k
     numberOf: ({ design }, param) =>
       design ? numberOfParam(designSubject(withNoteParams(design)), param) : undefined,
     freeValues: ({ design }) =>
-      design ? freeNumbers(design, designNumbers(design), newDesignSetting) : [],
+      design
+        ? freeNumbers(design, designNumbers(design), tunable =>
+            newDesignSetting(design.design, tunable),
+          )
+        : [],
     // the draft's own design is of the same kind
-    follow: ({ design }, before) => {
-      if (!design) return;
-      positionsFollow(design, before as DesignDocument);
-      learnersFollow(design, before as DesignDocument);
+    follow: (draft, before) => {
+      positionsFollow(draft, before as DesignDocument);
+      if (draft.design) learnersFollow(draft.design, before as DesignDocument);
     },
     open: openDesignLesson,
     spelledOut: wholeDesigns,

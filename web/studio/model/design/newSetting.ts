@@ -1,7 +1,12 @@
+import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import { refusalFrom } from "../../../../core/src/protocol/engine.ts";
+import { finish } from "../../../../core/src/protocol/steps.ts";
+import { refusedRange } from "../../../../core/src/run/refusedSettings.ts";
 import type { TunableValue } from "../builtLesson.ts";
 import type { ValueSetting } from "../draft.ts";
 import { halfToTwice, newSlider } from "../offeredNumbers.ts";
 import type { DesignTarget } from "./lesson.ts";
+import { setTarget } from "./targets.ts";
 
 /** Members that are measured from zero, so that a range grows with the value. */
 const amounts = new Set(
@@ -23,11 +28,35 @@ const usualSizes: ReadonlyMap<string, number> = new Map([
 ]);
 
 /** How learners set one of a design's numbers until the author says otherwise. */
-export function newDesignSetting({
+export function newDesignSetting(
+  design: DesignDocument,
+  tunable: TunableValue<DesignTarget>,
+): ValueSetting {
+  const { target, value } = tunable;
+  const usual = usualSetting(tunable);
+  const { min, max } = usual;
+  const refused = finish(
+    refusedRange({ default: value, min, max }, trial => {
+      const changed = structuredClone(design);
+      setTarget(changed, target, trial);
+      try {
+        designKindRules(design.kind).solvable(changed);
+        return null;
+      } catch (thrown) {
+        return refusalFrom(thrown);
+      }
+    }),
+  );
+  const [lowest, highest] = refused?.accepted ?? [min, max];
+  return refused && lowest < highest ? newSlider(lowest, highest, value) : usual;
+}
+
+/** The range that suits such a number in most designs. */
+export function usualSetting({
   target: { field },
   value,
   unit,
-}: TunableValue<DesignTarget>): ValueSetting {
+}: Pick<TunableValue<DesignTarget>, "target" | "value" | "unit">): ValueSetting {
   const size = Math.abs(value) || (usualSizes.get(unit) ?? 1);
   const slider = (min: number, max: number) => newSlider(min, max, value);
   if (field === "opening") return slider(0, 1);

@@ -2,7 +2,9 @@ import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { targetKey } from "../builtLesson.ts";
-import type { DesignLesson, DesignTarget } from "./lesson.ts";
+import type { StudioDraft } from "../draft.ts";
+import { followParameters } from "../parameterIds.ts";
+import type { DesignTarget } from "./lesson.ts";
 import { designParamId, entryId, indexOf, isObject, tunableValues, wayTo } from "./targets.ts";
 
 /** The position of what is gone: nothing is found there. */
@@ -12,7 +14,9 @@ const nowhere = "-1";
  * The lesson had another design before. Some things go by their position in a list, such as the
  * changes of a test: what learners set goes along with its thing.
  */
-export function positionsFollow(lesson: DesignLesson, before: DesignDocument): void {
+export function positionsFollow(draft: StudioDraft, before: DesignDocument): void {
+  const lesson = draft.design;
+  if (!lesson) return;
   const { design, names, params, noteParams = [], ownIds, cases } = lesson;
   const targets = new Map<string, DesignTarget>();
   const ids = new Map<string, string | undefined>();
@@ -30,6 +34,7 @@ export function positionsFollow(lesson: DesignLesson, before: DesignDocument): v
     for (const number of param.ties?.numbers ?? []) number.way = wayNow(before, design, number.way);
   }
   if (targets.size === 0) return;
+  followParameters(draft, ids);
   for (const one of cases) one.values = renamed(one.values, id => (ids.has(id) ? ids.get(id) : id));
   if (!ownIds) return;
   lesson.ownIds = renamed(ownIds, key => {

@@ -7,7 +7,7 @@ import {
   type TunableValue,
   withNoteParams,
 } from "../builtLesson.ts";
-import type { ValueSetting } from "../draft.ts";
+import type { StudioDraft, ValueSetting } from "../draft.ts";
 import type { LessonKindModel } from "../kinds.ts";
 import { plainOptions } from "../offeredNumbers.ts";
 import * as shape from "../storedShapes.ts";
@@ -112,12 +112,12 @@ function newSetting({ target, value, positions }: TunableValue<LogicTarget>): Va
 }
 
 /** Removes the timed changes and names of parts that are gone, and what learners had of them. */
-function pruneParts(lesson: LogicLesson, before: LogicDesign): void {
+function pruneParts(draft: StudioDraft, lesson: LogicLesson, before: LogicDesign): void {
   const { design, names, pressed, builder } = lesson;
   const has = (id: string) => design.parts.some(part => part.id === id);
   const lost = before.parts.map(({ id }) => id).filter(id => !has(id));
   if (lost.length === 0) return;
-  keepChanges(lesson, ({ input }) => has(input));
+  keepChanges(draft, lesson, ({ input }) => has(input));
   lesson.names = Object.fromEntries(Object.entries(names).filter(([id]) => has(id)));
   if (pressed) lesson.pressed = pressed.filter(has);
 
@@ -165,7 +165,7 @@ export const logicLessons: readonly LessonKindModel[] = [
       logic ? numberOfParam(logicSubject(withNoteParams(logic)), param) : undefined,
     freeValues: ({ logic }) => (logic ? freeNumbers(logic, logicTunables(logic), newSetting) : []),
     offeredValues: taken => offeredClockPeriods.find(period => !taken.includes(period)) ?? null,
-    follow: ({ logic }, before) => logic && pruneParts(logic, before as LogicDesign),
+    follow: (draft, before) => draft.logic && pruneParts(draft, draft.logic, before as LogicDesign),
     usual: { initial: 0, inputs: 2, set: {}, expect: {}, rises: {}, operations: logicOperations },
     // the scene shows each part and lights the wires
     shows: ({ logic }) =>

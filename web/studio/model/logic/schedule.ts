@@ -1,3 +1,5 @@
+import type { StudioDraft } from "../draft.ts";
+import { followParameters } from "../parameterIds.ts";
 import type { LogicLesson, LogicScheduleEntry } from "./lesson.ts";
 
 /**
@@ -5,12 +7,18 @@ import type { LogicLesson, LogicScheduleEntry } from "./lesson.ts";
  * goes along with its change.
  */
 export function keepChanges(
+  draft: StudioDraft,
   lesson: LogicLesson,
   keep: (change: LogicScheduleEntry) => boolean,
 ): void {
   const left = lesson.schedule.filter(keep);
   const places = new Map(
     lesson.schedule.map((change, i) => [String(i + 1), String(left.indexOf(change) + 1)]),
+  );
+  const moves = Array.from(places).filter(([from, to]) => from !== to);
+  followParameters(
+    draft,
+    new Map(moves.map(([from, to]) => [`at_${from}`, to === "0" ? undefined : `at_${to}`])),
   );
   lesson.schedule.splice(0, lesson.schedule.length, ...left);
   const moved = (param: LogicLesson["params"][number]) => {

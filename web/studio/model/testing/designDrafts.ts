@@ -105,7 +105,7 @@ export function designDraft(kind: DesignKind): StudioDraft & { design: DesignLes
   lesson.objective = { en: "See what it does", ru: "Посмотрите, что будет" };
   const [first] = tunableValues(lesson.design);
   const { target, value } = first!;
-  const slider = { control: "slider", min: value - 1, max: value + 1, step: null } as const;
+  const slider = { control: "slider", min: value, max: value + 0.1, step: null } as const;
   lesson.params = [{ target, ...slider, options: [], label: {}, hint: {} }];
   lesson.cases = [{ id: "case1", title: {}, values: {}, expected: {} }];
   Object.assign(lesson.editor, settings, {
