@@ -87,6 +87,15 @@ test("after a press the focus is where the work goes on", async ({ page }) => {
   await expect(page.locator("#addGoal")).toBeFocused();
 });
 
+test("a drawing is in the language of the page", async ({ page }) => {
+  await openLesson(page, "thermal-mixing-1.0.0");
+  const drawing = page.locator("#sMain .editor-drawing");
+  await expect(drawing).toContainText("Hot water");
+  await page.locator("#sLang").click();
+  await page.getByRole("dialog").getByText("Русский").click();
+  await expect(drawing).toContainText("Горячая вода");
+});
+
 test("keys belong to the drawing that was pressed", async ({ page }) => {
   await openLesson(page, "structures-roof-1.0.0");
   const count = () =>

@@ -3,7 +3,7 @@ import type { MeasurementKind } from "../../tools/texts/specialValues.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
 import type { GoalCondition, MetricSpec } from "../model/goals.ts";
-import { defaultTolerance } from "../model/goals.ts";
+import { defaultTolerance, unknownMetric, usualTolerance } from "../model/goals.ts";
 import type { StudioSection } from "../model/issues.ts";
 import { placeKey } from "../model/issueVisibility.ts";
 import { holdsUnreached } from "../model/unreached.ts";
@@ -95,13 +95,13 @@ export function conditions(form: FormContext, options: ConditionsOptions) {
 }
 
 /** A condition on a metric as it stands before its author says more. */
-function conditionOn(metric: string, spec?: MetricSpec, value = 0): GoalCondition {
-  const { kind, tol } = spec ?? { kind: "value", tol: 1e-9 };
+function conditionOn(metric: string, spec = unknownMetric, value = 0): GoalCondition {
+  const { kind } = spec;
   if (kind === "flag") return { metric, op: "eq", value: 1, ref: null, tol: 0 };
   if (kind === "count") {
     return { metric, op: "eq", value: Math.max(0, Math.round(value)), ref: null, tol: 0 };
   }
-  return { metric, op: "approx", value, ref: null, tol };
+  return { metric, op: "approx", value, ref: null, tol: usualTolerance(spec, value) };
 }
 
 /** Where what never happens would do as well, the author gets a condition against it. */
@@ -124,7 +124,8 @@ function conditionRow(form: FormContext, options: ConditionsOptions, i: number) 
   const condition = list[i]!;
   const { metric, op, ref } = condition;
   const spec = catalog.metrics.get(metric);
-  const { kind, unit, tol } = spec ?? { kind: "value", unit: "1", tol: 1e-9 };
+  const { kind, unit } = spec ?? unknownMetric;
+  const usual = () => usualTolerance(spec ?? unknownMetric, condition.value);
   const where = at(section, `cond${i}`, index);
   const k = (name: string) => `${prefix}c${name}_${index}_${i}`;
   const lang = catalog.lang;
@@ -167,7 +168,7 @@ function conditionRow(form: FormContext, options: ConditionsOptions, i: number) 
           set: chosen => {
             Object.assign(condition, {
               op: chosen,
-              tol: chosen === "approx" ? condition.tol || tol : 0,
+              tol: chosen === "approx" ? condition.tol || usual() : 0,
             });
             mustBeReached(list, i, catalog);
           },
@@ -193,19 +194,21 @@ function conditionRow(form: FormContext, options: ConditionsOptions, i: number) 
           unit,
           aria: form.text("value"),
           k: k("val"),
-          set: value =>
-            (condition.value =
-              kind === "count" ? Math.max(0, Math.round(value ?? 0)) : (value ?? 0)),
+          set: value => {
+            const isUsual = op === "approx" && condition.tol === usual();
+            condition.value = kind === "count" ? Math.max(0, Math.round(value ?? 0)) : (value ?? 0);
+            if (isUsual) condition.tol = usual();
+          },
         });
   const deviation =
     kind !== "flag" && op === "approx"
-      ? html`<span>±</span>${valueInput(form, {
+      ? html`<span class="deviation">±${valueInput(form, {
           value: condition.tol,
           unit,
           aria: form.text("tolerance"),
           k: k("tol"),
           set: value => (condition.tol = value ?? 0),
-        })}`
+        })}</span>`
       : nothing;
   return html`<div class="cond" data-where=${placeKey(where)}>
     ${metricChoice}${comparison}${reference}${value}${deviation}

@@ -3,7 +3,12 @@ import { guard } from "lit-html/directives/guard.js";
 import { live } from "lit-html/directives/live.js";
 import { iconPart } from "../../tools/editing/toolbar.ts";
 import type { IconName } from "../../tools/widgets/icons.ts";
-import type { BilingualText, LabelPair, LessonLanguage } from "../model/bilingual.ts";
+import {
+  type BilingualText,
+  type LabelPair,
+  type LessonLanguage,
+  writtenText,
+} from "../model/bilingual.ts";
 import { draftLimits } from "../model/draft.ts";
 import type { IssuePlace } from "../model/issues.ts";
 import { placeKey } from "../model/issueVisibility.ts";
@@ -81,7 +86,8 @@ export function texts(form: FormContext, options: TextsOptions): TemplateResult 
   const { langs } = form.draft;
   const row = (language: LessonLanguage) => {
     const hint = auto ? `${auto[language]} (${form.text("auto")})` : example;
-    const bad = missing.has(language);
+    // the last check may be older than what was typed
+    const bad = missing.has(language) && writtenText(value, language) === "";
     const message = `fmsg-${k}:${language}`;
     const input = (event: Event) => {
       const { value: typed } = event.target as HTMLInputElement;

@@ -10,8 +10,8 @@ import { nameWithValue } from "../../i18n/languageTags.ts";
 import { isStudioKey, studioText } from "../../i18n/studioTexts.ts";
 import { type BilingualText, contentLanguage, writtenText } from "../model/bilingual.ts";
 import type { StudioDraft } from "../model/draft.ts";
-import { logicBuilderTask } from "../model/logic/builder.ts";
-import { logicPartName, offerOf } from "../model/logic/subject.ts";
+import { learnersPartName, logicBuilderTask } from "../model/logic/builder.ts";
+import { offerOf } from "../model/logic/subject.ts";
 import { mechanismBuilderTask } from "../model/mechanism/builder.ts";
 import { formatValue } from "../model/values.ts";
 
@@ -107,6 +107,6 @@ export function misfitOf(
   if (mechanism) return mechanismMisfit(mechanism, mechanismBuilderTask(kin), lang);
   const circuit = logic && chosen(logic.builder);
   return circuit
-    ? logicMisfit(circuit, logicBuilderTask(logic), lang, id => logicPartName(logic, id, lang))
+    ? logicMisfit(circuit, logicBuilderTask(logic), lang, id => learnersPartName(logic, id, lang))
     : undefined;
 }

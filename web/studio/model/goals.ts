@@ -1,5 +1,6 @@
 import type { CircuitMetrics } from "../../../core/src/builders/circuit/readings.ts";
 import type { LessonExpression } from "../../../core/src/lesson/lessonExpression.ts";
+import { significant } from "./values.ts";
 
 /** One line of what a learner must reach: a figure, how it is compared, and with what. */
 export interface GoalCondition {
@@ -22,9 +23,19 @@ export interface MetricSpec {
   tol: number;
 }
 
-const value = (unit: string, tol = 1e-9): MetricSpec => ({ unit, kind: "value", tol });
+/** The tolerance of units in which a value may be of any size. */
+const exact = 1e-9;
+
+/** How far "about" that value may be off, until the author says otherwise. */
+export const usualTolerance = ({ tol }: MetricSpec, value: number): number =>
+  tol === exact && value !== 0 ? significant(Math.abs(value) / 100) : tol;
+
+const value = (unit: string, tol = exact): MetricSpec => ({ unit, kind: "value", tol });
 const count: MetricSpec = { unit: "1", kind: "count", tol: 0 };
 const flag: MetricSpec = { unit: "1", kind: "flag", tol: 0 };
+
+/** For the name of a figure that the lesson doesn't have. */
+export const unknownMetric = value("1");
 
 /** The figures of a learner's circuit, in the order in which authors choose among them. */
 export const circuitMetricTable: ReadonlyMap<string, MetricSpec> = new Map(
@@ -58,11 +69,13 @@ const tolerances: ReadonlyMap<string, number> = new Map([
   ["m/s^2", 0.01],
   ["kg", 0.01],
   ["deg", 0.5],
+  // bodies even out without ever reaching the same temperature
+  ["degC", 0.5],
   ["1", 0.001],
 ]);
 
 /** How far a measured value of that unit may be off when a task asks for "about". */
-export const defaultTolerance = (unit: string): number => tolerances.get(unit) ?? 1e-9;
+export const defaultTolerance = (unit: string): number => tolerances.get(unit) ?? exact;
 
 type Node = Exclude<LessonExpression, number>;
 type Operation = Extract<Node, { op: unknown }>;

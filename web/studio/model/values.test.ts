@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import type { LessonExpression } from "../../../core/src/lesson/lessonExpression.ts";
-import { conditionsFromExpression, conditionsToExpression, type GoalCondition } from "./goals.ts";
+import {
+  conditionsFromExpression,
+  conditionsToExpression,
+  defaultTolerance,
+  type GoalCondition,
+  usualTolerance,
+} from "./goals.ts";
 import {
   defaultPackId,
   firstFreeId,
@@ -93,6 +99,17 @@ test("conditions come back from the expressions that they make", () => {
     expect(conditionsFromExpression(conditionsToExpression(some))).toEqual(some);
   }
   expect(conditionsToExpression([])).toBe(0);
+});
+
+test.each([
+  [2, "m/s", 0.01],
+  [20, "degC", 0.5],
+  [5, "mL/s", 0.05],
+  [-30000, "N", 300],
+  [0, "N", 1e-9],
+])("about %d %s may be off by %d", (value, unit, tolerance) => {
+  const spec = { unit, kind: "value", tol: defaultTolerance(unit) } as const;
+  expect(usualTolerance(spec, value)).toBe(tolerance);
 });
 
 const current = { metric: "battery_current" };

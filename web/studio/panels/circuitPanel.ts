@@ -101,14 +101,17 @@ export class CircuitBoardPanel
 
   private summary(metrics: CircuitMetrics): string {
     const { form, describe } = this.options;
-    const { battery_current, battery_voltage, equivalent_resistance } = metrics;
+    const { battery_count, battery_current, battery_voltage, equivalent_resistance } = metrics;
     const shown = (value: number, unit: string) =>
       Number.isFinite(value) ? formatValue(value, unit, form.lang, 3) : "∞";
-    const figures = [
-      `I = ${shown(battery_current, "A")}`,
-      `U = ${shown(battery_voltage, "V")}`,
-      `R = ${shown(equivalent_resistance, "ohm")}`,
-    ];
+    const figures = [`I = ${shown(battery_current, "A")}`];
+    // they are those of one battery, and only alone does it drive the whole circuit
+    if (battery_count === 1) {
+      figures.push(
+        `U = ${shown(battery_voltage, "V")}`,
+        `R = ${shown(equivalent_resistance, "ohm")}`,
+      );
+    }
     const more = describe?.(metrics) ?? "";
     return `${form.text("results")}: ${figures.join(" · ")}${more && `. ${more}`}`;
   }

@@ -298,9 +298,10 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
     this.analyseSoon.soon();
   }
 
+  /** All beside the design itself that the drawing shows. */
   private packedFrom(): string {
     const { names, run } = this.options.lesson;
-    return JSON.stringify([names, run]);
+    return JSON.stringify([this.lang, names, run]);
   }
 
   private get isSolution(): boolean {

@@ -25,6 +25,8 @@ export interface LogicPanelOptions {
   design: LogicDesign;
   /** The names of what can be built, as the draft has them now. */
   names(): Readonly<Record<string, BilingualText>>;
+  /** The author's name for a part of the lesson's own circuit. */
+  partName?: ((id: string) => string) | undefined;
   changed(design: LogicDesign): void;
 }
 
@@ -41,7 +43,7 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
   private readonly editor: LogicEditor | undefined;
 
   constructor(private readonly options: LogicPanelOptions) {
-    const { form, key, task, design, names, changed } = options;
+    const { form, key, task, design, names, partName, changed } = options;
     super(
       { form, key, prefix: "lp", className: "lpanel", drawingClass: "lstage" },
       design,
@@ -65,6 +67,7 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
           edited: () => this.run?.reset(),
           saveSoon: () => {},
           session: () => this.run?.session,
+          ...(partName ? { partName } : {}),
         },
         saved: { design, challenges: {}, mode: "build" },
       },

@@ -37,6 +37,8 @@ export interface EditorHost {
   refresh?(): void;
   /** Whether such a run exists. */
   running?(): boolean;
+  /** The name that the author gives to a part of the design; empty where it has none. */
+  partName?(id: string): string;
   /** Takes a mechanism that the editor has put together. */
   assembled?(design: object): void;
 }

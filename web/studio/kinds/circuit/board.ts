@@ -5,6 +5,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { FormContext, Section } from "../../form/context.ts";
 import { button, field, howto } from "../../form/fields.ts";
+import { capital } from "../../model/bilingual.ts";
 import { challengesMet } from "../../model/circuit/conditions.ts";
 import { builderOn, circuitBuilderSpec } from "../../model/circuit/lesson.ts";
 import { emptyCircuitDesign } from "../../model/draft.ts";
@@ -57,7 +58,7 @@ export const learnersBoard = (
   });
 
 export function solvedText(form: FormContext, challenges: readonly string[]): string {
-  if (challenges.length === 0) return form.text("solvesNothing");
+  if (challenges.length === 0) return capital(form.text("solvesNothing"));
   return `${form.text("solves")}: ${challenges.map(id => challengeName(form, id)).join(", ")}`;
 }
 

@@ -27,6 +27,7 @@ import { logicMisfit } from "../../issues/misfits.ts";
 import { type BilingualText, capital } from "../../model/bilingual.ts";
 import { ownId } from "../../model/builtLesson.ts";
 import {
+  learnersPartName,
   logicBuilderTask,
   logicIoOnlyDesign,
   logicLearnerDesign,
@@ -44,6 +45,7 @@ import { logicMetricTable } from "../../model/logic/metrics.ts";
 import { keepChanges } from "../../model/logic/schedule.ts";
 import {
   authorLogicTask,
+  givenPartName,
   isInput,
   isNamed,
   logicMeasureId,
@@ -83,15 +85,16 @@ interface PanelPlace {
   task: LogicBuilderTask;
   design: LogicDesign;
   names(): Readonly<Record<string, BilingualText>>;
+  partName?(id: string): string;
   set(design: LogicDesign): void;
   taken?(id: string): boolean;
 }
 
-const panel = (form: FormContext, { names, task, ...place }: PanelPlace) => {
+const panel = (form: FormContext, { names, partName, task, ...place }: PanelPlace) => {
   const { key, design } = place;
   return form.panels.place({
     ...{ ...place, spec: task },
-    make: changed => new LogicPanel({ form, key, task, design, names, changed }),
+    make: changed => new LogicPanel({ form, key, task, design, names, partName, changed }),
   });
 };
 
@@ -108,6 +111,7 @@ function design(form: FormContext, lesson: LogicLesson) {
         task: authorLogicTask,
         design: lesson.design,
         names: () => lesson.names,
+        partName: id => givenPartName(lesson, id, form.lang),
         set: edited => replaceSubject(form.draft, edited),
         taken: id => isMentioned(form.draft, id),
       }),
@@ -247,7 +251,10 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
   const { gates } = builder;
   const task = logicBuilderTask(lesson);
   const names = () => paletteNames(lesson);
-  const io = design.parts.filter(isNamed).map(({ id }) => logicPartName(lesson, id, form.lang));
+  const partName = (id: string) => learnersPartName(lesson, id, form.lang);
+  const io = task.palette
+    .filter(({ type }) => !learnerGates.some(gate => gate === type))
+    .map(({ id }) => partName(id));
   return html`${field(
     form,
     {
@@ -274,7 +281,7 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
       },
       misfit: start =>
         validateLogicDesign(start, task, offerOf(task)).length > 0
-          ? (logicMisfit(start, task, form.lang, id => logicPartName(lesson, id, form.lang)) ?? "")
+          ? (logicMisfit(start, task, form.lang, partName) ?? "")
           : undefined,
       panel: start =>
         panel(form, {
@@ -311,7 +318,7 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
         const { item, expected, got } = trial;
         return form.text(trial.kind === "rises" ? "lSolutionRises" : "lSolutionFails", {
           ...{ trial: trial.trial + 1, step: trial.step + 1, expected, got },
-          item: logicPartName(lesson, item, form.lang),
+          item: partName(item),
         });
       },
     })}`;

@@ -5,9 +5,8 @@ import { at, type FormContext } from "../../form/context.ts";
 import { addButton, button, choice, field, removeButton } from "../../form/fields.ts";
 import { eachOf } from "../../form/lists.ts";
 import { valueInput } from "../../form/valueInput.ts";
-import { logicBuilderTask } from "../../model/logic/builder.ts";
+import { learnersPartName, logicBuilderTask } from "../../model/logic/builder.ts";
 import type { LogicChallengeDraft, LogicLesson, LogicStepDraft } from "../../model/logic/lesson.ts";
-import { logicPartName } from "../../model/logic/subject.ts";
 import { addTruthTable, fillTrial, type TrialRefusal } from "../../model/logic/trials.ts";
 
 interface Column {
@@ -40,7 +39,7 @@ export function trials(
   const columns = (types: readonly string[]): Column[] =>
     palette
       .filter(({ type }) => types.includes(type))
-      .map(({ id }) => ({ id, name: logicPartName(lesson, id, form.lang) }));
+      .map(({ id }) => ({ id, name: learnersPartName(lesson, id, form.lang) }));
   const [inputs, outputs] = [columns(logicInputTypes), columns(logicOutputTypes)];
   const say = (refusal: TrialRefusal | null) => {
     if (!refusal) form.tell("");

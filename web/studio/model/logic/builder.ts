@@ -36,6 +36,7 @@ import {
   authorLogicTask,
   isNamed,
   lessonPartType,
+  logicPartName,
   offeredClockPeriods,
   offerOf,
 } from "./subject.ts";
@@ -84,8 +85,16 @@ export const paletteNames = (
   lesson: Pick<LogicLesson, "design" | "builder" | "names">,
 ): Record<string, BilingualText> => ({
   ...lesson.names,
-  ...Object.fromEntries((offeredPalette(lesson) ?? []).map(({ id, label }) => [id, label])),
+  ...Object.fromEntries(
+    (offeredPalette(lesson) ?? [])
+      .filter(({ label }) => Object.keys(label).length > 0)
+      .map(({ id, label }) => [id, label]),
+  ),
 });
+
+/** How learners know a part: an opened pack may offer them others than its own circuit has. */
+export const learnersPartName = (lesson: LogicLesson, id: string, language: string): string =>
+  logicPartName({ ...lesson, names: paletteNames(lesson) }, id, language);
 
 /** The settings that the form has for such a palette. */
 export function settingsOf(
@@ -179,12 +188,17 @@ export function logicEditorPack(
     Object.entries(names)
       .map(([id, name]): [string, string] => [`c.${id}`, writtenText(name, language)])
       .filter(([, name]) => name !== "");
+  const locales = new Map(lessonLanguages.map(language => [language, new Map(texts(language))]));
+  // what has no name yet goes by its type
+  const palette = task.palette.map(({ labelKey = "", ...item }) =>
+    [...locales.values()].some(known => known.has(labelKey)) ? { ...item, labelKey } : item,
+  );
   return editorPack(logicDeterminism, {
     seconds: 60,
     features: logicFeatures,
-    lesson: { logicBuilder: task },
+    lesson: { logicBuilder: { ...task, palette } },
     resources: { maxLogicComponents: 256, maxLogicWires: 512 },
-    locales: new Map(lessonLanguages.map(language => [language, new Map(texts(language))])),
+    locales,
   });
 }
 

@@ -13,7 +13,13 @@ import {
 } from "../testing/logicDrafts.ts";
 import { exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
 import { typeExtremes } from "../testing/typedNumbers.ts";
-import { logicIoOnlyDesign } from "./builder.ts";
+import {
+  learnersPartName,
+  logicBuilderTask,
+  logicEditorPack,
+  logicIoOnlyDesign,
+  paletteNames,
+} from "./builder.ts";
 import type { LogicLesson } from "./lesson.ts";
 import { logicTunables } from "./subject.ts";
 
@@ -237,4 +243,18 @@ test("no typed number breaks the check or gets into a broken pack", { timeout: 6
     addLogicBuilder(lesson);
   });
   typeExtremes(draft, draft.logic!);
+});
+
+test("what learners build with has its own name, or else that of its type", () => {
+  const lesson = logicDraft(addLogicBuilder).logic!;
+  const item = { max: 1, hint: {} };
+  lesson.builder.palette = [
+    { ...item, id: "middle", type: "switch", label: { en: "Middle floor" } },
+    { ...item, id: "and", type: "and", label: {} },
+  ];
+  const { lesson: shown } = logicEditorPack(logicBuilderTask(lesson), paletteNames(lesson));
+  const named = shown?.logicBuilder?.palette.filter(({ labelKey }) => labelKey !== undefined);
+  expect(named?.map(({ id }) => id)).toContain("middle");
+  expect(named?.map(({ id }) => id)).not.toContain("and");
+  expect(learnersPartName(lesson, "middle", "en")).toBe("Middle floor");
 });

@@ -17,13 +17,12 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import {
-  type BilingualText,
   bilingual,
   capital,
   contentLanguage,
+  firstWritten,
   inBoth,
   type LabelPair,
-  writtenText,
 } from "../bilingual.ts";
 import {
   type BuiltSubject,
@@ -90,17 +89,19 @@ export function logicSignalParts({ parts }: LogicDesign): string[] {
   return measured.map(({ id }) => id);
 }
 
-/** The author's name for a part, else its type and the number in its id. */
-export function logicPartName(
-  { design, names }: Pick<LogicLesson, "design" | "names">,
+/** The author's name for a part; empty where it has none. */
+export const givenPartName = (
+  { names }: Pick<LogicLesson, "names">,
   id: string,
   language: string,
-): string {
-  const name: BilingualText = entryOf(names, id) ?? {};
-  const written = [contentLanguage(language), "en", "ru"] as const;
-  const found = written.map(tongue => writtenText(name, tongue)).find(text => text !== "");
-  return found ?? unnamedPart(design, id, language);
-}
+): string => firstWritten(entryOf(names, id), [contentLanguage(language), "en", "ru"]);
+
+/** The author's name for a part, else its type and the number in its id. */
+export const logicPartName = (
+  lesson: Pick<LogicLesson, "design" | "names">,
+  id: string,
+  language: string,
+): string => givenPartName(lesson, id, language) || unnamedPart(lesson.design, id, language);
 
 export function unnamedPart({ parts }: LogicDesign, id: string, language: string): string {
   const part = parts.find(part => part.id === id);

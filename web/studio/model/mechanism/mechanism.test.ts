@@ -5,7 +5,7 @@ import { addMechanismBuilder, adjustable, mechanismDraft } from "../testing/mech
 import { exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
 import { typeExtremes } from "../testing/typedNumbers.ts";
 import { type MechanismLesson, newMechanismLesson, starterMechanism } from "./lesson.ts";
-import { mechanismTunables } from "./subject.ts";
+import { mechanismMeasureLabel, mechanismTunables } from "./subject.ts";
 
 const crank = { obj: "link", id: "l1", field: "length" } as const;
 const runTime = { obj: "run", id: "", field: "seconds" } as const;
@@ -24,6 +24,17 @@ test("an exported lesson opens as the same draft", () => {
   expect(notices).toEqual([]);
   expect(opened).toEqual(draft);
   expect(exportDraft(opened)).toEqual(bytes);
+});
+
+test("things that a lesson has named are called as in the editor", () => {
+  const lesson = newMechanismLesson();
+  const text = JSON.stringify(lesson.design)
+    .replaceAll('"l1"', '"crank"')
+    .replaceAll('"j1"', '"hub"');
+  lesson.design = JSON.parse(text);
+  const lengths = mechanismTunables(lesson).filter(({ target }) => target.field === "length");
+  expect(lengths.map(({ label }) => label.en)).toEqual(["Link A: length", "Link 2: length"]);
+  expect(mechanismMeasureLabel("hub_angle", lesson.design).en).toMatch(/^JA\b/);
 });
 
 /** A crank and a rocker on two supports, with a link welded to the middle of the rod. */

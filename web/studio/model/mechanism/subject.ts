@@ -2,6 +2,7 @@ import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/l
 import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
 import type { MechanismDesign, MechanismPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { numberOrLetter } from "../../../tools/builders/mechanism/mechanismTexts.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
   type BuiltSubject,
@@ -30,7 +31,7 @@ export function mechanismSubject(
     measured: lesson.measures.map(({ key, id = key, what }) => {
       const known = lesson.design.joints.some(joint => joint.id === what?.joint);
       const measurement = known ? what : offered.find(offer => offer.id === key);
-      const label = mechanismMeasureLabel(key);
+      const label = mechanismMeasureLabel(key, lesson.design);
       return { name: key, label, ...(measurement ? { measurement: { ...measurement, id } } : {}) };
     }),
   };
@@ -93,14 +94,15 @@ function partTunables({ id, type, x, y, length }: MechanismPart, design: Mechani
   );
 }
 
-/** "Link 2": a part's type and the number in its id. */
+/** "Link 2", as the editor calls it. */
 export function mechanismPartName(
   { parts }: Pick<MechanismDesign, "parts">,
   id: string,
   language: string,
 ): string {
   const type = parts.find(part => part.id === id)?.type ?? "link";
-  return `${labText(language, `m_${type}`)} ${id.replace(/^[a-z]+/, "")}`.trim();
+  const alike = parts.filter(part => part.type === type);
+  return `${labText(language, `m_${type}`)} ${numberOrLetter(id, alike)}`.trim();
 }
 
 const jointMeasureTexts = new Map([
@@ -112,10 +114,14 @@ const jointMeasureTexts = new Map([
   ["rate", "m_rate"],
 ]);
 
-export function mechanismMeasureLabel(key: string): LabelPair {
+export function mechanismMeasureLabel(
+  key: string,
+  { joints }: Pick<MechanismDesign, "joints">,
+): LabelPair {
   if (key === "motor_angle") return inBoth(language => labText(language, "m_motorAngle"));
   if (key === "elapsed") return inBoth(language => labText(language, "m_elapsed"));
   const [, joint = "", measure = ""] = /^([a-z][a-z0-9]*)_([a-z]+)$/.exec(key) ?? [];
   const text = jointMeasureTexts.get(measure);
-  return inBoth(language => (text ? labText(language, text, { j: joint.toUpperCase() }) : key));
+  const j = `J${numberOrLetter(joint, joints)}`;
+  return inBoth(language => (text ? labText(language, text, { j }) : key));
 }

@@ -59,13 +59,15 @@ export class CircuitTools {
 
   private part(entry: CircuitPaletteItem) {
     const { type, max } = entry;
-    const { model, board, actions } = this;
+    const { model, board, actions, texts } = this;
+    const full = model.countOf(type) >= max;
     const part = {
       id: actions.id(`pal_${type}`),
       picture: paletteSymbol(type),
-      name: this.texts.entryName(entry),
+      name: texts.entryName(entry),
+      title: full ? texts.text("bld_paletteMax", { n: max }) : undefined,
       pressed: model.placing === type,
-      disabled: model.countOf(type) >= max,
+      disabled: full,
       choose: (byKeyboard: boolean) => {
         actions.choose(type);
         // a keyboard goes on where the part is to be placed

@@ -109,7 +109,7 @@ export class LogicEditor implements LessonEditor {
     // a saved design that doesn't fit the lesson is refused by the model
     this.model = new LogicEditModel(task, offer, saved?.design as LogicDesign | undefined);
     this.chosenView = saved?.view ?? "2d";
-    this.texts = new LogicTexts(pack, host.lang, this.model);
+    this.texts = new LogicTexts(pack, host, this.model);
     this.tasks = new LogicChallenges(
       context,
       this.spec.challenges,

@@ -16,6 +16,7 @@ import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/lo
 import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames, joinPath } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
+import type { EditorHost } from "../../editing/lessonEditor.ts";
 import { errorText } from "../../texts/refusals.ts";
 import type { LogicEditModel, LogicRefusal } from "./logicEditModel.ts";
 
@@ -53,9 +54,13 @@ export interface WhyOff {
 export class LogicTexts {
   constructor(
     private readonly pack: LessonPack,
-    readonly lang: () => string,
+    private readonly host: Pick<EditorHost, "lang" | "partName">,
     private readonly model: LogicEditModel,
   ) {}
+
+  lang(): string {
+    return this.host.lang();
+  }
 
   text(key: string, vars?: Record<string, string | number>): string {
     return labText(this.lang(), key, vars);
@@ -86,6 +91,8 @@ export class LogicTexts {
 
   /** Parts of which there may be several have numbers. */
   label({ id, item }: LogicPart): string {
+    const given = this.host.partName?.(id);
+    if (given) return given;
     const entry = this.model.offer.byId.get(item);
     if (!entry) return id;
     const name = this.itemName(entry);

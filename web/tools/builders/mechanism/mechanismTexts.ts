@@ -11,6 +11,7 @@ import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber, formatPrecision } from "../../../i18n/numbers.ts";
+import { localUnit } from "../../texts/units.ts";
 import type { MechanismEditModel } from "./mechanismEditModel.ts";
 
 /** How the learner's parts, points, joints and faults are put into words. */
@@ -127,6 +128,14 @@ export class MechanismTexts {
   }
 }
 
+/** The number of an id, or the letter that an editor first gives to a thing that a lesson has named. */
+export function numberOrLetter(id: string, alike: readonly { id: string }[]): string {
+  const number = /\d+$/.exec(id)?.[0];
+  if (number !== undefined) return number;
+  const place = alike.filter(other => !/\d$/.test(other.id)).findIndex(other => other.id === id);
+  return place < 0 ? "" : letterAt(place);
+}
+
 /** A to Z, then AA, BB and so on. */
 const letterAt = (index: number) =>
   String.fromCharCode("A".charCodeAt(0) + (index % 26)).repeat(Math.floor(index / 26) + 1);
@@ -140,5 +149,5 @@ export function measured(value: number | undefined, unit: string): string {
     // what would be rounded to 0.1000 is 0.100, as beside it 0.107
     return size < 0.099995 ? formatPrecision(value, 4) : formatFixed(value, size < 100 ? 3 : 1);
   };
-  return `${number()} ${unit}`;
+  return `${number()} ${localUnit(unit)}`;
 }

@@ -131,14 +131,16 @@ export class ThermalPanel
   }
 
   private energy(joules: number): string {
-    const size = Math.abs(joules);
+    // what summing leaves of a zero is no energy
+    const shown = roundTo(joules, 6);
+    const size = Math.abs(shown);
     const [factor, unit] =
       size >= 1e6
         ? ([1e6, "MJ"] as const)
         : size >= 1e4
           ? ([1e3, "kJ"] as const)
           : ([1, "J"] as const);
-    return this.text(`th_in_${unit}`, { v: threeDigits(joules / factor) });
+    return this.text(`th_in_${unit}`, { v: threeDigits(shown / factor) });
   }
 
   watts(value: number): string {
@@ -483,7 +485,7 @@ export class ThermalPanel
         e: this.energy(value("energy_heaters")),
         s: this.energy(value("energy_stored")),
         o: this.energy(value("energy_out")),
-        d: this.energy(roundTo(value("energy_error"), 6)),
+        d: this.energy(value("energy_error")),
       }),
     );
     return { lines, issues };
