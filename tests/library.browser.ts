@@ -83,4 +83,37 @@ test.describe("without a connection", () => {
     await page.goto("/?lang=en&lesson=free-fall");
     await expect(page.locator(".toast")).toContainText("connect to the internet once");
   });
+
+  test("the page shows that it is at work until a slow lesson is there, or can't come", async ({
+    page,
+  }) => {
+    const atWork = () =>
+      page.locator(".appbar").evaluate(bar => getComputedStyle(bar, "::after").content !== "none");
+    // the header gives up its labels when something in it is too wide
+    const headerFits = () =>
+      page.locator(".appbar").evaluate(bar => {
+        for (const sign of bar.getAnimations({ subtree: true })) sign.currentTime = 1200;
+        return bar.scrollWidth <= bar.clientWidth;
+      });
+    await page.goto("/?lang=en&direction=mechanics");
+    await expect.poll(atWork).toBe(false);
+    for (const status of [500, 200]) {
+      let answer = () => {};
+      const answered = new Promise<void>(resolve => (answer = resolve));
+      await page.route(
+        "**/packs/free-fall*",
+        async route => {
+          await answered;
+          await (status === 200 ? route.continue() : route.fulfill({ status }));
+        },
+        { times: 1 },
+      );
+      await lessons(page).filter({ hasText: "Free fall" }).click();
+      await expect.poll(atWork).toBe(true);
+      expect(await headerFits()).toBe(true);
+      answer();
+      await expect.poll(atWork).toBe(false);
+    }
+    await expect(page.locator("#lessonTitle")).toHaveText("Free fall");
+  });
 });

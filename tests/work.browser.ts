@@ -115,6 +115,21 @@ test("a saved experiment stays saved when another page saves another lesson", as
   await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
 });
 
+test("Back leads from the work that the home screen offers to the home screen", async ({
+  page,
+}) => {
+  await openLesson(page, "free-fall");
+  await saveButton(page).click();
+  await expect(saveButton(page)).toHaveAttribute("data-state", "saved");
+  await page.goto("/?lang=en");
+  await page.getByRole("button", { name: "Continue: Free fall" }).click();
+  await expect(page).toHaveURL(/lesson=free-fall/);
+  await page.goBack();
+  await expect(page.getByRole("searchbox")).toBeVisible();
+  await page.goForward();
+  await expect(page.locator("#lessonTitle")).toBeVisible();
+});
+
 test("without any storage the page works, says so, and doesn't close over unsaved work", async ({
   page,
 }) => {
@@ -128,7 +143,9 @@ test("without any storage the page works, says so, and doesn't close over unsave
   await openLesson(page, "inclined-plane-lesson");
   await setMass(page, "4");
   await saveButton(page).click();
-  await expect(page.locator("#status")).toHaveText("Could not save: The quota has been exceeded.");
+  await expect(page.locator("#status")).toHaveText(
+    "Could not save: there is no room left on this device. Free some space, then save again.",
+  );
   await expect(saveButton(page)).toHaveAttribute("data-state", "error");
 
   const asked = page.waitForEvent("dialog");

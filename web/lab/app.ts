@@ -218,9 +218,10 @@ export class LabApp {
   writeAddress = (manner: Exclude<HistoryManner, "none">) => writeAddress(this, manner);
 
   entryNow = () => entryNow(this);
-  openSample = (file: string, options?: OpenOptions) => openSample(this, file, options);
+  openSample = (file: string, options?: OpenOptions) =>
+    this.imports.shown(openSample(this, file, options));
   importBytes = (bytes: Uint8Array, name?: string, options?: ImportOptions) =>
-    importBytes(this, bytes, name, options);
+    this.imports.shown(importBytes(this, bytes, name, options));
   checkPack = (bytes: Uint8Array) => checkPack(this, bytes);
 
   /** The run's state as the learner sees it. */

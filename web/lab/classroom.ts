@@ -145,7 +145,8 @@ export class ClassroomBar {
     const card = byId("explainCard");
     const heading = byId("hExplain");
     this.host.reveal(card);
-    card.scrollIntoView({ block: "start" });
+    // a learner's own design has results only
+    (card.hidden ? byId("paneResults") : card).scrollIntoView({ block: "start" });
     heading.tabIndex = -1;
     heading.focus({ preventScroll: true });
   }

@@ -111,8 +111,13 @@ export function onStart(app: LabApp): void {
 export function onPause(app: LabApp): void {
   const { driver } = app;
   const state = app.runState();
-  if (state === "running") driver?.pause();
-  else if (state === "paused") guard(app, () => driver?.play());
+  if (state === "running") {
+    driver?.pause();
+  } else if (state === "paused") {
+    // clears what was said about the pause
+    app.setStatus("");
+    guard(app, () => driver?.play());
+  }
   if (app.building) app.editor?.pauseChanged?.();
   app.refreshUi();
 }

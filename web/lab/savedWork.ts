@@ -6,6 +6,7 @@ import { byId, setAttribute } from "../page/dom.ts";
 import {
   changeTime,
   IndexedDbProjectStore,
+  isFull,
   type Migration,
   maxProjectTranslations,
   migrateToNativeStore,
@@ -18,6 +19,7 @@ import {
   validateProject,
 } from "../platform/index.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
+import type { HistoryManner } from "./address.ts";
 import type { LabApp } from "./app.ts";
 import { earlierWork, inOtherVersion } from "./earlierWork.ts";
 import { keepTitle, keptTitle, type SavedTitle, titleOf } from "./savedTitle.ts";
@@ -164,12 +166,13 @@ export class SavedWork {
       if (madeWay && sha256Hex(madeWay.pack) !== pack.sha256) void this.tellMadeWay(madeWay);
     } catch (error) {
       const message = messageOf(error);
+      const reason = () => (isFull(error) ? text("saveNoRoom") : message);
       saves.fail(revision, message);
       if (automatic) {
-        app.setStatus(() => text("autosaveFailed") + message, true);
+        app.setStatus(() => text("autosaveFailed") + reason(), true);
       } else {
         const problem = { code: "SAVE_FAILED", message, where: this.storeName };
-        app.fail(problem, () => text("saveFailed") + message);
+        app.fail(problem, () => text("saveFailed") + reason());
       }
     }
     this.renderSaveState();
@@ -188,7 +191,7 @@ export class SavedWork {
   }
 
   /** Opens the work that this device keeps. */
-  async loadProject(): Promise<void> {
+  async loadProject(history: HistoryManner = "replace"): Promise<void> {
     const { app, store } = this;
     if (app.preview) return;
     let project: ProjectRecord;
@@ -207,6 +210,7 @@ export class SavedWork {
     const previous = store instanceof NativeProjectStore && store.lastLoad.source === "previous";
     await app.importBytes(project.pack, "saved project", {
       project,
+      history,
       opened: () => app.setStatus(labText(app.lang, previous ? "restoredPrevious" : "loaded")),
     });
   }

@@ -193,7 +193,8 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     entries,
     open: (entry, mode) => app.openSample(entry.file, { mode }),
     saved: () => app.work.savedWork(),
-    continueWork: () => app.work.loadProject(),
+    // Back leads to the home screen again, not out of the page
+    continueWork: () => app.work.loadProject("push"),
     classroom: () => app.classroom.set(true),
     files: () => openFiles(app),
     studioHref: () => byId<HTMLAnchorElement>("btnStudio").href,

@@ -23,6 +23,11 @@ export {
   toBase64,
   validateProject,
 } from "./project.ts";
-export { IndexedDbProjectStore, type ProjectStore, TranslationLibrary } from "./projectStores.ts";
+export {
+  IndexedDbProjectStore,
+  isFull,
+  type ProjectStore,
+  TranslationLibrary,
+} from "./projectStores.ts";
 export { SaveTracker } from "./saveTracker.ts";
 export { prepareNativeShell } from "./shellPage.ts";

@@ -1,5 +1,6 @@
 import { messageOf } from "../../core/src/protocol/error.ts";
 import { studioText } from "../i18n/studioTexts.ts";
+import { isFull } from "../platform/index.ts";
 
 const worded: readonly (readonly [message: RegExp, key: string])[] = [
   [/draft is too large/, "store_large"],
@@ -11,7 +12,8 @@ const worded: readonly (readonly [message: RegExp, key: string])[] = [
 /** Why the device didn't keep or give back a draft, in the author's words where there are any. */
 export function storeFailure(failure: unknown, lang: string): string {
   const message = messageOf(failure);
-  const full = failure instanceof DOMException && failure.name === "QuotaExceededError";
-  const key = full ? "store_full" : worded.find(([pattern]) => pattern.test(message))?.[1];
+  const key = isFull(failure)
+    ? "store_full"
+    : worded.find(([pattern]) => pattern.test(message))?.[1];
   return key === undefined ? message : studioText(lang, key);
 }
