@@ -88,6 +88,10 @@ test("all three tasks are programmed by hand", async ({ page }) => {
   // an arrow to an empty place makes a state there
   await remove(page, "go");
   await page.locator("#gTransition").click();
+  await dragOnBoard(page, targetOf("people"), [6, -3], false);
+  await page.locator("#tabTask").hover();
+  // let go beside the drawing, it would end out of sight
+  await page.mouse.up();
   await drag(page, "people", [6, -3]);
   await waitFor(page, 8);
   await tap(page, "s2", "cars");

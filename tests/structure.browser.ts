@@ -107,6 +107,9 @@ test("all three bridges are built by hand", async ({ page }) => {
 
 test("keys in the middle of a drag neither lose a move nor leave half a bar", async ({ page }) => {
   await openLesson(page, "structures-bridge");
+  // the help for keys comes only to those who use them
+  await page.locator("#trussSvg").click({ button: "right" });
+  await expect(page.locator("#trussSvgHelp")).toBeHidden();
   await page.locator("#sNode").click();
   await tap(page, [3, 2]);
   await page.locator("#sSelect").click();
@@ -116,6 +119,10 @@ test("keys in the middle of a drag neither lose a move nor leave half a bar", as
   expect((await read(page)).design.nodes.at(-1)).toMatchObject({ id: "n1", x: 4, y: 3 });
   await page.locator("#tUndo").click();
   expect((await read(page)).design.nodes.at(-1)).toMatchObject({ id: "n1", x: 3, y: 2 });
+  await dragOnBoard(page, targetOf("n1"), [5, 1], false);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect((await read(page)).design.nodes.at(-1)).toMatchObject({ id: "n1", x: 3, y: 2 });
 
   await page.locator("#sBar").click();
   await dragOnBoard(page, targetOf("left"), targetOf("n1"), false);
@@ -124,6 +131,16 @@ test("keys in the middle of a drag neither lose a move nor leave half a bar", as
   await expect(page.locator("#trussSvg .band")).toHaveCount(0);
   await page.mouse.up();
   expect((await read(page)).design.members).toHaveLength(2);
+});
+
+test("while bars are drawn, Delete takes the bar that was tapped last", async ({ page }) => {
+  await openLesson(page, "structures-triangle");
+  await page.locator("#sBar").click();
+  await tapBoard(page, "node a", "node c", "member a_b");
+  await page.keyboard.press("Delete");
+  const { bars } = (await read(page)).drawn;
+  expect(Object.keys(bars)).toHaveLength(7);
+  expect(bars).not.toHaveProperty("a_b");
 });
 
 test.describe("by touch on a phone", () => {

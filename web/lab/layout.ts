@@ -25,7 +25,8 @@ export function resize(app: LabApp): void {
   const view = app.view;
   if (view && width > end && height > bottom) view.resize(width - end, height - bottom);
 
-  const clearance = !app.building && width <= narrowStage * rem ? Math.round(2.4 * rem) + 12 : 0;
+  const buttons = width <= narrowStage * rem ? Math.round(2.4 * rem) + 12 : 0;
+  const clearance = app.building ? 0 : buttons;
   if (setVariable(stage, "--board-clear", clearance) && app.editorShown && !app.building) {
     app.refView?.editor?.shown();
   }
@@ -38,7 +39,7 @@ export function resize(app: LabApp): void {
     legend.width > 0 && !onRight ? legend.right - area.left : 0,
     legend.width > 0 && onRight ? area.right - legend.left : 0,
   );
-  const covered = strip.offsetHeight > 0 ? strip.offsetHeight + 16 : clearance;
+  const covered = strip.offsetHeight > 0 ? strip.offsetHeight + 16 : beside ? 0 : buttons;
   view.setBottomInset(covered, coveredAbove(area));
 }
 

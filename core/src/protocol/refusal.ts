@@ -37,6 +37,8 @@ export type GeneralReason =
   /** A thing of the document names another that the document doesn't have. */
   | { readonly reason: "missing" }
   | { readonly reason: "runTooLong"; readonly seconds: number }
+  /** A thing can't be removed. */
+  | { readonly reason: "kept" }
   /** The learner's task doesn't offer the change. */
   | { readonly reason: "notOffered" };
 

@@ -231,6 +231,7 @@ export class BoardKeyboard {
     const { target } = this.touch();
     const name = this.nameOf(target);
     if (!target.kind || this.board.dragKind(target) !== "drag") {
+      this.board.pulledInVain(target);
       this.say(keyboardText("kb_fixed", { name }), true);
       return;
     }

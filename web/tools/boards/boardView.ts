@@ -3,7 +3,14 @@ import { boardKind, boardName, keyboardText } from "../texts/boardTexts.ts";
 import { svgEl } from "../texts/svg.ts";
 import { BoardKeyboard } from "./boardKeyboard.ts";
 import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
-import { centredOn, frameAbove, type ViewRect, type ZoomLimits, zoomAbout } from "./viewRect.ts";
+import {
+  centredOn,
+  frameAbove,
+  pannedTo,
+  type ViewRect,
+  type ZoomLimits,
+  zoomAbout,
+} from "./viewRect.ts";
 
 export interface BoardOptions {
   /** The svg's id, from which the ids of its parts are derived; without its prefix it is a class too. */
@@ -124,12 +131,19 @@ export abstract class BoardView {
     const { signal } = this.listening;
     root.addEventListener("keydown", event => keyboard.key(event), { signal });
     root.addEventListener("keyup", event => keyboard.keyUp(event), { signal });
-    root.addEventListener("focus", () => keyboard.show(), { signal });
+    // the focus is for keys and brings their help, which would move the drawing under a pointer; a
+    // press with another button gives it all the same, even in the middle of a drag
+    root.addEventListener("focus", () => (this.gesture ? root.blur() : keyboard.show()), {
+      signal,
+    });
     root.addEventListener("blur", () => keyboard.hide(), { signal });
     root.addEventListener("pointerdown", event => this.down(event), { signal });
+    root.addEventListener("mousedown", event => event.preventDefault(), { signal });
     root.addEventListener("pointermove", event => this.move(event), { signal });
     root.addEventListener("pointerup", event => this.up(event), { signal });
     root.addEventListener("pointercancel", event => this.cancel(event), { signal });
+    // a press leaves the focus where it was on the page, and the key goes there
+    document.addEventListener("keydown", event => this.escape(event), { signal, capture: true });
     // the page may let a finger on the board scroll it
     const touched = (event: TouchEvent) => {
       if (event.cancelable && this.isBusy()) event.preventDefault();
@@ -189,6 +203,9 @@ export abstract class BoardView {
   press(_target: BoardTarget, _event: BoardEvent): Release | undefined {
     return undefined;
   }
+
+  /** Called when a thing is pulled that can't be dragged. The view may move instead. */
+  pulledInVain(_target: BoardTarget): void {}
 
   dragStart(_target: BoardTarget, _x: number, _y: number): void {}
 
@@ -483,12 +500,13 @@ export abstract class BoardView {
       gesture.moved = true;
       gesture.kind = this.dragKind(target) ?? "tap";
       if (isDrag(gesture)) this.dragStart(target, ...this.toBoard(gesture.x, gesture.y));
+      else this.pulledInVain(target);
     }
     if (isDrag(gesture)) {
       this.dragMove(target, ...this.toBoard(event.clientX, event.clientY), event);
     } else if (gesture.kind === "pan") {
       const scale = this.drawnScale;
-      this.moveView({ ...view, x: view.x - dx / scale, y: view.y - dy / scale });
+      this.moveView(pannedTo(view, view.x - dx / scale, view.y - dy / scale, this.cursorArea()));
     }
   }
 
@@ -521,6 +539,15 @@ export abstract class BoardView {
     if (this.letGoAlso(event)) return;
     this.pointers.delete(event.pointerId);
     if (this.gesture?.kind === "pan") this.moveView(this.gesture.view);
+    this.breakOff();
+  }
+
+  /** Escape puts back what a pointer drags, as it does with what the keyboard carries. */
+  private escape(event: KeyboardEvent): void {
+    const { gesture } = this;
+    if (event.key !== "Escape" || !gesture || gesture.kind === "pinch" || !isDrag(gesture)) return;
+    event.preventDefault();
+    event.stopPropagation();
     this.breakOff();
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { inReadingOrder, nextStop } from "./boardKeyboard.ts";
 import type { KeyboardStop } from "./boardTarget.ts";
-import { centredOn, frameAbove, revealing, zoomAbout } from "./viewRect.ts";
+import { centredOn, frameAbove, pannedTo, revealing, zoomAbout } from "./viewRect.ts";
 
 const limits = { closest: 3, widest: 80 };
 
@@ -34,6 +34,18 @@ test("a view is framed above what covers its bottom, and moved no further than n
   expect(centredOn({ ...view, w: 12 }, 9.5, 2, rect)).toMatchObject({ x: -1 });
   expect(revealing(view, 3, 2, 0.6)).toEqual(view);
   expect(revealing(view, 7, 0, 0.5)).toEqual({ x: 3.5, y: -0.5, w: 4, h: 2 });
+});
+
+test("a drawing can't be pulled out of view", () => {
+  const area = [0, 0, 20, 10] as const;
+  const whole = { x: -1, y: -1, w: 22, h: 12 };
+  expect(pannedTo(whole, 3, -4, area)).toEqual({ ...whole, x: 3, y: -4 });
+  expect(pannedTo(whole, 99, -99, area)).toEqual({ ...whole, x: 10, y: -7 });
+  const near = { x: 4, y: 4, w: 4, h: 2 };
+  expect(pannedTo(near, -99, 99, area)).toEqual({ ...near, x: -2, y: 9 });
+  expect(pannedTo(whole, 0, 99, [0, 5, 20, 5])).toMatchObject({ y: 2 });
+  // one that was already further away doesn't jump
+  expect(pannedTo({ ...near, x: -8 }, -9, 4, area).x).toBe(-8);
 });
 
 test("the keyboard visits everything once, row by row, and goes round", () => {

@@ -65,6 +65,24 @@ function startAround(point: number, size: number, from: number, room: number): n
   return clamp(point - size / 2, from, from + room - size);
 }
 
+/**
+ * Moves the view to a place, but never so far that the drawing in the area is lost: half of the area
+ * stays in view, or half of the view in a larger area. A small area stays off the view's edges.
+ */
+export function pannedTo(
+  view: ViewRect,
+  x: number,
+  y: number,
+  [x0, y0, x1, y1]: readonly [number, number, number, number],
+): ViewRect {
+  const within = (to: number, from: number, size: number, low: number, high: number) => {
+    const half = Math.min(size / 2, Math.max((high - low) / 2, size / 4));
+    // a view that is further away already may stay there
+    return clamp(to, Math.min(low + half - size, from), Math.max(high - half, from));
+  };
+  return { ...view, x: within(x, view.x, view.w, x0, x1), y: within(y, view.y, view.h, y0, y1) };
+}
+
 /** Moves the view just far enough for the point to be `edge` units inside it. */
 export function revealing(view: ViewRect, x: number, y: number, edge: number): ViewRect {
   const start = (from: number, size: number, point: number) =>

@@ -152,7 +152,7 @@ export abstract class KindBoard<
   /** Shows the line up to the pointer, or removes it when the event is null. */
   protected lineTo(_event: BoardEvent | null, _target?: BoardTarget): void {}
 
-  /** Called when the line is let go. Without an event it was cancelled. */
+  /** Called when the line is let go. Without an event it was cancelled or led out of the drawing. */
   protected lineEnds(_target: BoardTarget, _event: BoardEvent | null): void {}
 
   override dragStart(target: BoardTarget, x: number, y: number): void {
@@ -181,6 +181,7 @@ export abstract class KindBoard<
     if (drag === "move" && !event) this.ed.model.dragBack();
     if (drag === "move") this.voice.attempt(() => this.ed.model.endDrag());
     else this.lineTo(null);
-    if (drag === "line") this.lineEnds(target, event);
+    // what is let go beside the drawing would end where nobody sees it
+    if (drag === "line") this.lineEnds(target, event && this.covers(event) ? event : null);
   }
 }

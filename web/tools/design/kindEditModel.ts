@@ -1,5 +1,5 @@
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
-import type { Refusal } from "../../../core/src/protocol/refusal.ts";
+import { type Refusal, refusal } from "../../../core/src/protocol/refusal.ts";
 import { freeId } from "../editing/freeId.ts";
 import type { DesignEdits, EditorOptions } from "./designModel.ts";
 
@@ -55,6 +55,8 @@ export abstract class KindEditModel<
 
   select(selection: Selection | null): void {
     if (selection) this.picks++;
+    // the learner has gone on: why something else was refused is no longer of interest
+    this.model.clearRefusal();
     this.hold(selection);
   }
 
@@ -79,6 +81,7 @@ export abstract class KindEditModel<
     this.chosen = null;
     this.dropPending();
     this.drops++;
+    this.model.clearRefusal();
     this.model.emit();
   }
 
@@ -122,8 +125,15 @@ export abstract class KindEditModel<
   /** Removes the selected thing and everything that depends on it. */
   removeSelected(): boolean {
     const { selected } = this;
-    if (!selected || !this.canRemove) return false;
+    if (!selected) return false;
+    // an author's page takes out by itself what can't be removed here
+    if (!this.canRemove) return !this.model.author && this.refuse(this.whyKept(selected));
     return this.model.commit(copy => this.remove(copy, selected));
+  }
+
+  /** Why a thing can't be removed. */
+  protected whyKept({ kind, id }: Selection): Refusal {
+    return refusal(`${kind} '${id}' cannot be removed`, "kept");
   }
 
   protected remove(_copy: Design, _thing: Selection): void {}

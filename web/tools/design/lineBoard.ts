@@ -43,6 +43,15 @@ export abstract class LineBoard<
   /** Called when a line from a thing is let go at the event's place. */
   protected abstract endLine(from: string, event: BoardEvent): void;
 
+  /**
+   * Selects the line of a kind that is tapped while none is begun. Else the one that was drawn last
+   * would stay in hand, and the next deletion would take that.
+   */
+  protected chooseLine(kind: string, event: BoardEvent): void {
+    const { kind: tapped, id } = super.pick(event);
+    if (this.begunAt === null && tapped === kind && id !== undefined) this.ed.select({ kind, id });
+  }
+
   protected reach(from: string, event: BoardEvent): void {
     this.stretch({ from, to: this.toBoard(event.clientX, event.clientY) });
   }

@@ -62,5 +62,6 @@ export const generalReasons = reasonWriter<GeneralReason>({
   missing: "ref_missing",
   runTooLong: ({ seconds }, say, { lang }) =>
     say("ref_runTime", { t: `${formatPlainNumber(seconds)} ${localUnit("s", lang)}` }),
+  kept: "ref_kept",
   notOffered: "de_notOffered",
 });

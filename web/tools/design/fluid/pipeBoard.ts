@@ -254,6 +254,13 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     return ed.fromSide && ed.canRaise(node.id) ? "drag" : "pan";
   }
 
+  override pulledInVain(target: BoardTarget): void {
+    const { ed, words } = this;
+    const node = this.nodeAt(target);
+    if (!node || !ed.allowed("elevation")) return;
+    words.say("kb_fixed", { name: this.describe({ kind: "node", id: node.id }) });
+  }
+
   protected override grab(target: BoardTarget): Point | undefined {
     const node = this.nodeAt(target);
     return node && this.ed.beginMove(node.id) ? this.placeOf(node) : undefined;
@@ -300,6 +307,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     } else if (node) {
       words.say(ed.tapNode(node.id) === "first" ? "fl_pipeFrom" : "fl_pipeCancel");
     } else {
+      this.chooseLine("pipe", event);
       words.say("fl_tapFirst");
     }
     if (ed.pendingNode === null) this.stretch(null);

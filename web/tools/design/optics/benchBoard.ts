@@ -167,6 +167,14 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return held && this.ed.canMove(id) ? "drag" : "pan";
   }
 
+  override pulledInVain({ kind = "board", id = "" }: BoardTarget): void {
+    const { ed, words } = this;
+    if (kind === "board" || ed.tool !== "select" || ed.model.frozen) return;
+    // with the selection comes the handle by which it is turned
+    if (ed.canTurn(kind, id)) ed.select({ kind, id });
+    words.say(hintKey(ed, { kind, id }));
+  }
+
   protected override grab({ kind = "", id = "" }: BoardTarget): Point | undefined {
     const element = this.ed.element(kind, id);
     return element && this.ed.beginMove(kind, id) ? this.at(anchorOf(element)) : undefined;

@@ -18,7 +18,7 @@ import {
   segmentEnds,
 } from "../../../../core/src/engines/optics/geometry.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
-import { refusal } from "../../../../core/src/protocol/refusal.ts";
+import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
 export type OpticsTool = "mirror" | "lens";
@@ -130,14 +130,8 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     return removable && super.canRemove && !this.isFixed(selected.id);
   }
 
-  override removeSelected(): boolean {
-    const { selected } = this;
-    if (selected && !this.canRemove) {
-      return (
-        !this.model.author && this.refuse(refusal(`'${selected.id}' cannot be removed`, "fixed"))
-      );
-    }
-    return super.removeSelected();
+  protected override whyKept({ id }: Selection): Refusal {
+    return refusal(`'${id}' cannot be removed`, "fixed");
   }
 
   protected override remove(copy: OpticsDesign, { kind, id }: Selection): void {

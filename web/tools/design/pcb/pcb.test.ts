@@ -142,6 +142,13 @@ test("every edit that the task refuses is refused in the learner's words", () =>
     [({ ed }) => ed.placeVia(1, 1), "this task doesn't offer that", { operations: ["move"] }],
     [({ model }) => model.commit(({ components }) => components[1]!.x++), "U1 stays where it is"],
     [
+      ({ ed }) => {
+        ed.select({ kind: "part", id: "lamp" });
+        return ed.removeSelected();
+      },
+      "this has to stay in this task",
+    ],
+    [
       ({ model }) => model.commit(copy => (copy.traces = [])),
       "the lesson's own copper has to stay",
       { operations: ["route"] },

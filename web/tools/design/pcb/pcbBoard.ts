@@ -265,9 +265,13 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     }
     const component = this.held(target);
     if (ed.tool !== "select" || component === undefined) return "pan";
-    if (ed.canMove(component)) return "drag";
-    if (ed.allowed("move")) this.words.say("pcb_locked");
-    return "pan";
+    return ed.canMove(component) ? "drag" : "pan";
+  }
+
+  override pulledInVain(target: BoardTarget): void {
+    const { ed, words } = this;
+    const held = ed.tool === "select" && this.held(target) !== undefined;
+    if (held && ed.allowed("move")) words.say("pcb_locked");
   }
 
   protected override grab(target: BoardTarget): Point | undefined {
@@ -297,7 +301,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
 
   protected override lineEnds(_target: BoardTarget, event: BoardEvent | null): void {
     if (event) this.tap(this.pick(event), event);
-    else this.ed.cancel();
+    // a longer trace was there before the drag, which would have led it on
+    else if (this.ed.route?.points.length === 1) this.ed.cancel();
   }
 
   /** Between taps, the end of the current trace follows the mouse. */

@@ -246,6 +246,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
         return;
       case "transition": {
         if (!onState) {
+          this.chooseLine("transition", event);
           texts.say(ed.pendingFrom === null ? "pg_transition_tapState" : "pg_transition_first");
           return;
         }

@@ -12,7 +12,7 @@ import type {
   ProgramEditorOptions,
   ProgramOperation,
 } from "../../../../core/src/engines/automation/editing.ts";
-import { refusal } from "../../../../core/src/protocol/refusal.ts";
+import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { DesignEdits } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 
@@ -332,13 +332,8 @@ export class ProgramEditModel extends KindEditModel<
     return super.canRemove && selected !== null && !this.isKept(selected);
   }
 
-  override removeSelected(): boolean {
-    const { selected } = this;
-    if (selected && !this.canRemove && !this.model.frozen) {
-      const kind = selected.kind === "state" ? "state" : "transition";
-      return this.refuse(refusal(`${kind} '${selected.id}' cannot be removed`, "keptPart"));
-    }
-    return super.removeSelected();
+  protected override whyKept({ kind, id }: Selection): Refusal {
+    return refusal(`${kind} '${id}' cannot be removed`, "keptPart");
   }
 
   protected override remove(copy: ProgramDesign, { kind, id }: Selection): void {

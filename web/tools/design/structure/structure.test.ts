@@ -82,6 +82,14 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   expect(refused(ed => ed.barToPoint("n1", 1, 1), { operations: noNodes })).toEqual([
     "no new nodes in this task",
   ]);
+  const removed = (kind: string, id: string) => (ed: ReturnType<typeof edit>["ed"]) => {
+    ed.select({ kind, id });
+    return ed.removeSelected();
+  };
+  expect(refused(removed("node", "n1"))).toEqual(["node N1 stays where it is"]);
+  expect(refused(removed("member", "m1"), { operations: ["area"] })).toEqual([
+    "this has to stay in this task",
+  ]);
   // nothing was asked for that could be refused
   expect(refused(ed => ed.removeSelected())).toEqual([]);
 });
@@ -142,6 +150,8 @@ test("a dragged node keeps to the grid and off the others, and back home it leav
   ed.dragMove("n3", 3.1, 1.1);
   ed.dragMove("n3", 3.9, 0.1);
   expect(ed.node("n3")).toMatchObject({ x: 3, y: 1 });
+  ed.dragMove("n3", 9, 9);
+  expect(ed.node("n3")).toMatchObject({ x: 4, y: 3 });
   model.dragBack();
   model.endDrag();
   expect(model.canUndo).toBe(false);
@@ -168,11 +178,14 @@ test("a new bar is in hand, whether it ends at a node or makes one", () => {
 });
 
 test("the last two nodes stay", () => {
-  const { ed } = edit({ fixedNodes: [] });
+  const { panel, ed, said } = edit({ fixedNodes: [] });
   for (const id of ["n3", "n2"]) {
     ed.select({ kind: "node", id });
-    ed.removeSelected();
+    panel.removeSelected();
   }
   expect(ed.design.nodes.map(({ id }) => id)).toEqual(["n1", "n2"]);
+  expect(said).toEqual(["this has to stay in this task"]);
+  // the reason doesn't stand beside the next thing
+  ed.select({ kind: "member", id: "m1" });
   expect(ed.model.refusal).toBeNull();
 });

@@ -1,3 +1,4 @@
+import { insideArea } from "../../../../core/src/engines/editRules.ts";
 import {
   type StructureDesign,
   type StructureLoad,
@@ -11,7 +12,7 @@ import type {
   StructureOperation,
 } from "../../../../core/src/engines/structures/editing.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
-import { refusal } from "../../../../core/src/protocol/refusal.ts";
+import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import { nextIn, sameNumber, withOwn } from "../../editing/offered.ts";
 import type { DesignModel } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
@@ -128,8 +129,15 @@ export class StructureEditModel extends KindEditModel<
     return super.canRemove && spare && !this.isFixed(selected.id);
   }
 
-  /** Rounds a point to the grid. A point just outside the building area is moved into it. */
-  private snap(x: number, y: number): [x: number, y: number] {
+  protected override whyKept(thing: Selection): Refusal {
+    const { kind, id } = thing;
+    return kind === "node" && this.isFixed(id)
+      ? refusal(`node '${id}' cannot be removed`, { reason: "fixedNode", node: id })
+      : super.whyKept(thing);
+  }
+
+  /** Rounds a point to the grid. A point not far outside the building area is moved into it. */
+  private snap(x: number, y: number, notFar = 1.5 * this.grid): [x: number, y: number] {
     const { grid } = this;
     const [x0, y0, x1, y1] = this.options.area ?? [
       Number.NEGATIVE_INFINITY,
@@ -140,7 +148,7 @@ export class StructureEditModel extends KindEditModel<
     const on = (value: number, low: number, high: number) => {
       const snapped = Math.round(value / grid) * grid;
       const inside = Math.min(Math.max(snapped, low), high);
-      return roundTo(Math.abs(value - inside) <= 1.5 * grid ? inside : snapped, 6);
+      return roundTo(Math.abs(value - inside) <= notFar ? inside : snapped, 6);
     };
     return [on(x, x0, x1), on(y, y0, y1)];
   }
@@ -292,11 +300,18 @@ export class StructureEditModel extends KindEditModel<
     return true;
   }
 
-  /** A node can't be moved onto another: they would look joined without being so. */
+  /**
+   * A node can't be moved onto another: they would look joined without being so. One in the building
+   * area stays there, and so in view.
+   */
   dragMove(id: string, x: number, y: number): void {
     const present = this.node(id);
-    const [nodeX, nodeY] = this.snap(x, y);
-    if (!present || (present.x === nodeX && present.y === nodeY)) return;
+    if (!present) return;
+    const { area } = this.options;
+    // an author makes the area by where the nodes are
+    const kept = area && !this.model.author && insideArea(area, present.x, present.y);
+    const [nodeX, nodeY] = this.snap(x, y, kept ? Number.POSITIVE_INFINITY : undefined);
+    if (present.x === nodeX && present.y === nodeY) return;
     if (this.nodeAt(nodeX, nodeY, id)) return;
     this.model.dragTo(copy => {
       const node = copy.nodes.find(one => one.id === id);

@@ -180,6 +180,10 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     return this.ed.canMove(id) ? "drag" : "pan";
   }
 
+  override pulledInVain({ kind }: BoardTarget): void {
+    if (kind === "node" && this.ed.allowed("move_node")) this.words.say("st_fixedNode");
+  }
+
   protected override grab({ id = "" }: BoardTarget): Point | undefined {
     const node = this.ed.node(id);
     return node && this.ed.beginMove(id) ? [node.x, -node.y] : undefined;
@@ -219,6 +223,7 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
         else if (words.attempt(() => ed.addNode(x, y)) !== null) words.say("st_node_added");
         return;
       case "bar":
+        if (node === null) this.chooseLine("member", event);
         this.tapForBar(node, x, y);
         return;
       case "support":
@@ -569,15 +574,26 @@ export class TrussBoard extends LineBoard<StructureEditModel, StructureReport> {
     });
   }
 
-  /** Small boxes along the bars and around the nodes, for texts to keep clear of them. */
+  /** Small boxes along the bars and around nodes and supports, for texts to keep clear of them. */
   private trussBoxes(at: ReadonlyMap<string, Point>): Box[] {
-    const bars = this.ed.design.members;
+    const { members: bars, supports } = this.ed.design;
     return [
       ...bars.flatMap(({ id, a, b }) =>
         alongBar(at.get(a), at.get(b), this.px(4), this.bows.get(id)?.turn),
       ),
       ...[...at.values()].map(([x, y]) => boxAround([x, y], this.px(8), this.px(8))),
+      ...supports.flatMap(({ node, type }) => {
+        const place = at.get(node);
+        return place ? [this.signBox(node, type, place)] : [];
+      }),
     ];
+  }
+
+  /** The broad part of a support's sign, away from its node. */
+  private signBox(node: string, type: SupportType, [x, y]: Point): Box {
+    const o = this.px(signSize);
+    if (type !== "guide") return boxAround([x, y + o], o, 0.6 * o);
+    return boxAround([x - this.wallSide(node) * o, y], 0.6 * o, o);
   }
 
   private layOutShaft(

@@ -220,10 +220,11 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
     if (words.attempt(() => ed.moveSensor(sensor, body))) words.say("th_sensor_moved");
   }
 
-  override tap({ kind = "", id = "" }: BoardTarget, _event: BoardEvent): void {
+  override tap({ kind = "", id = "" }: BoardTarget, event: BoardEvent): void {
     const { ed, words } = this;
     if (ed.tool === "link") {
       if (kind !== "body" && kind !== ambient) {
+        this.chooseLine("link", event);
         words.say(linkHint(ed.design, ed.pendingEnd === null ? "tapBody" : "first"));
         return;
       }

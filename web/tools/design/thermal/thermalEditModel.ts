@@ -12,7 +12,7 @@ import {
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { offersLayers } from "../../../../core/src/engines/thermal/rules.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
-import { refusal } from "../../../../core/src/protocol/refusal.ts";
+import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import { withOwn } from "../../editing/offered.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
 import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
@@ -238,15 +238,10 @@ export class ThermalEditModel extends KindEditModel<
     return selected?.kind === "link" && super.canRemove && !this.isLocked(selected.id);
   }
 
-  override removeSelected(): boolean {
-    const { selected } = this;
-    if (!selected || this.canRemove) return super.removeSelected();
-    if (this.model.author) return false;
-    return this.refuse(
-      selected.kind === "link"
-        ? refusal(`link '${selected.id}' cannot be removed`, "fixedLink")
-        : refusal("bodies cannot be added or removed in the editor", "fixedThings"),
-    );
+  protected override whyKept({ kind, id }: Selection): Refusal {
+    return kind === "link"
+      ? refusal(`link '${id}' cannot be removed`, "fixedLink")
+      : refusal("bodies cannot be added or removed in the editor", "fixedThings");
   }
 
   protected override remove(copy: ThermalDesign, { id }: Selection): void {
