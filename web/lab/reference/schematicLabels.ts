@@ -23,14 +23,16 @@ export interface Label {
 
 export interface PlacedLabel extends Label {
   box: Box;
+  /** Of the letters, in px. */
+  size: number;
 }
 
-const fontSize = 13; // px
-const lineHeight = 16; // px
+const sizes = [13, 11]; // px
+const lineHeight = 16 / 13; // of the letters' size
 
 /**
- * Finds room for all labels, the longest first. Where there isn't enough for everything, all of them
- * do without the lines that matter less.
+ * Finds room for all labels, the longest first. Where there isn't enough for everything, their letters
+ * are smaller, and then all of them do without the lines that matter less.
  */
 export function placeLabels(
   labels: readonly Label[],
@@ -43,21 +45,21 @@ export function placeLabels(
     (a, b) => lineCount(b) - lineCount(a) || letters(b) - letters(a),
   );
   let placed: PlacedLabel[] = [];
-  for (const most of [3, 2, 1]) {
+  for (const [most, size] of [3, 2, 1].flatMap(most => sizes.map(size => [most, size] as const))) {
     const occupied = [...taken];
     let free = true;
     placed = longestFirst.map(label => {
       const { px, places, middle } = label;
       const lines = label.lines.filter((_, i, all) => i === 0 || i > all.length - most);
       const widest = most === 3 && label.awaited ? [...lines, label.awaited] : lines;
-      const width = Math.max(...widest.map(line => textWidth(line, fontFamily)));
+      const width = Math.max(...widest.map(line => textWidth(line, size, fontFamily)));
       const placesFor = (count: number) =>
-        places(width * px, count * lineHeight * px).map(box => movedIn(box, middle, room));
+        places(width * px, count * lineHeight * size * px).map(box => movedIn(box, middle, room));
       const boxes = placesFor(Math.min(most, lineCount(label)));
       const place = chooseLabelBox(boxes, occupied, room);
       free &&= isFree(boxes[place]!, occupied, room);
       occupied.push(boxes[place]!);
-      return { ...label, lines, box: placesFor(lines.length)[place]! };
+      return { ...label, lines, size, box: placesFor(lines.length)[place]! };
     });
     if (free) break;
   }
@@ -78,10 +80,10 @@ const lineCount = ({ lines, awaited }: Label) => lines.length + (awaited ? 1 : 0
 let ruler: CanvasRenderingContext2D | null | undefined;
 
 /** In pixels, as bold as a label may be. */
-function textWidth({ text, result = "" }: LabelLine, fontFamily: string): number {
+function textWidth({ text, result = "" }: LabelLine, size: number, fontFamily: string): number {
   ruler ??= document.createElement("canvas").getContext("2d");
-  if (!ruler) return (text + result).length * 0.56 * fontSize;
-  ruler.font = `600 ${fontSize}px ${fontFamily}`;
+  if (!ruler) return (text + result).length * 0.56 * size;
+  ruler.font = `600 ${size}px ${fontFamily}`;
   return ruler.measureText(text + result).width;
 }
 
@@ -94,12 +96,12 @@ const isFree = (box: Box, taken: readonly Box[], room: Box) =>
     other => box.x0 < other.x1 && box.x1 > other.x0 && box.y0 < other.y1 && box.y1 > other.y0,
   );
 
-export function drawLabel({ lines, box, px, middle }: PlacedLabel) {
+export function drawLabel({ lines, box, size, px, middle }: PlacedLabel) {
   const centred = isCentred(box, middle);
   return lines.map(
     ({ text, cls, result = "" }, i) => svg`<text class=${cls} x=${centred ? middle : box.x0}
-      text-anchor=${centred ? "middle" : "start"} y=${box.y0 + (i + 0.8) * lineHeight * px}
-      font-size=${fontSize * px}>${text}<tspan class="s-result answer">${result}</tspan></text>`,
+      text-anchor=${centred ? "middle" : "start"} y=${box.y0 + (i + 0.8) * lineHeight * size * px}
+      font-size=${size * px}>${text}<tspan class="s-result answer">${result}</tspan></text>`,
   );
 }
 
@@ -119,6 +121,8 @@ export function placesAroundPoint(x: number, y: number, off: number, w: number, 
     boxAt(x - off - w, y + off, w, h),
   ];
 }
+
+const besideLead = 0.25; // board units
 
 /** A symbol for which a label is to be placed. */
 export interface LabelledPart {
@@ -157,6 +161,11 @@ export function placesBesidePart(part: LabelledPart, w: number, h: number): Box[
           [right, y + half - h],
           [left, y - half],
           [left, y + half - h],
+          // between the part's own lead and a wire that would be in the way beside the part
+          [x + besideLead, y - half - besideLead - h],
+          [x - besideLead - w, y - half - besideLead - h],
+          [x + besideLead, y + half + besideLead],
+          [x - besideLead - w, y + half + besideLead],
         ];
   return places.map(([px, py]) => boxAt(px, py, w, h));
 }

@@ -5,8 +5,12 @@ import { labTexts } from "../../i18n/labTexts.ts";
 import type { InterfaceLocale } from "../../i18n/localeTables.ts";
 import { setNumberLanguage } from "../../i18n/numbers.ts";
 import russian from "../../locales/ru/lab.json";
+import { checkDraft } from "../model/check.ts";
 import { designDraft } from "../model/testing/designDrafts.ts";
+import { addLogicBuilder, logicDraft } from "../model/testing/logicDrafts.ts";
+import { registry } from "../model/testing/roundTrip.ts";
 import { wordedReason } from "./reasons.ts";
+import { issueText } from "./texts.ts";
 
 labTexts.register(russian as InterfaceLocale);
 setNumberLanguage("ru");
@@ -27,4 +31,20 @@ test.each<[DesignKind, path: string, value: number, words: string]>([
   const thing = steps.reduce((at, step) => at[step] as Branch, design as unknown as Branch);
   thing[last] = value;
   expect(wordedReason(designFault(design)!, "ru")).toBe(words);
+});
+
+test("an author reads in Russian why a gate doesn't fit what learners get", () => {
+  const draft = logicDraft(lesson => {
+    addLogicBuilder(lesson);
+    const { builder } = lesson;
+    builder.gates.and = 2;
+    builder.inputs = { min: 3, max: 4, def: 3 };
+    const gate = { id: "and1", item: "and", x: 12, y: 3, rot: 0 as const, inputs: 2 };
+    builder.start = { version: 1, parts: [gate], wires: [] };
+  });
+  const { issues } = checkDraft(draft, registry);
+  const misfit = issues.find(({ code }) => code === "logic_start_invalid");
+  const text = issueText(draft, misfit!, "ru", refusal => wordedReason(refusal, "ru"));
+  expect(text).toMatch(/^начало не подходит/);
+  expect(text).not.toMatch(/[a-z]/i);
 });

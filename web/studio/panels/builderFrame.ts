@@ -1,5 +1,6 @@
 import "./styles.ts";
 import { html, nothing, render } from "lit-html";
+import { labText } from "../../i18n/labTexts.ts";
 import type { Telling } from "../../page/pageStatus.ts";
 import sheet from "../../styles/studioBuilder.css?url";
 import { EditorPlaces } from "../../tools/editing/places.ts";
@@ -84,9 +85,14 @@ export class BuilderFrame {
     this.say(this.said.telling, this.said.refused);
   }
 
-  /** Says why a design can't be shown: it stays in the draft as it is. */
-  drawUnfit(detail: string, key = "kUnfit"): void {
-    const text = this.options.form.text(key, { detail });
+  /**
+   * Says that a design can't be shown, and why where the form has a word for it: it stays in the draft
+   * as it is.
+   */
+  drawUnfit(misfit: string | undefined, key = "kUnfit"): void {
+    const { form } = this.options;
+    const detail = misfit ?? labText(form.lang, "de_notOffered");
+    const text = form.text(key, { detail });
     render(html`<div class="warnbox">${text}</div>`, this.root);
   }
 

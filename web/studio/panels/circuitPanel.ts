@@ -83,7 +83,7 @@ export class CircuitBoardPanel
     if (this.unfit === null) this.frame.draw(buttons, cards);
     else {
       const misfit = circuitMisfit(design, task);
-      this.frame.drawUnfit(misfit ? misfitText(misfit, form.lang) : this.unfit, "cUnfit");
+      this.frame.drawUnfit(misfit && misfitText(misfit, form.lang), "cUnfit");
     }
   }
 

@@ -97,7 +97,7 @@ export class LogicPanel extends BuilderPanel<LogicDesign> implements StudioPanel
       { id: "lReset", label: "reset", run: () => this.run?.reset() },
     ];
     if (this.unfit === null) this.frame.draw(buttons, cards);
-    else this.frame.drawUnfit(logicMisfit(design, task, form.lang) ?? this.unfit);
+    else this.frame.drawUnfit(logicMisfit(design, task, form.lang));
   }
 
   private step(): void {

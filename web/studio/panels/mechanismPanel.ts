@@ -106,7 +106,7 @@ export class MechanismPanel
       { id: "kReset", label: "reset", run: () => this.run?.reset() },
     ];
     if (this.unfit === null) this.frame.draw(buttons, cards);
-    else this.frame.drawUnfit(mechanismMisfit(design, task, form.lang) ?? this.unfit);
+    else this.frame.drawUnfit(mechanismMisfit(design, task, form.lang));
   }
 
   // The 3D view

@@ -224,6 +224,19 @@ export function numberField(
     @beforeinput=${decimalComma} @input=${use} @change=${changed}>`;
 }
 
+/**
+ * The range for the field of a value that is rounded to whole steps from 0. Browsers count the steps
+ * from the lowest value: if that lies between two steps, an arrow would lead back to where it began.
+ */
+export function wholeSteps<Range extends Pick<NumberField, "min" | "max" | "step">>(
+  range: Range,
+): Range {
+  const { min, max = Infinity, step = 0 } = range;
+  if (min === undefined || step <= 0) return range;
+  const first = roundTo(Math.ceil(min / step - 1e-9) * step, 9);
+  return first <= max ? { ...range, min: first } : range;
+}
+
 export function numberRow(row: Row & NumberField & { unit?: string }): TemplateResult {
   const { id, label, unit } = row;
   return html`<div class="card-row">
@@ -314,6 +327,6 @@ export function switchRow(row: Row & { on: boolean; set(on: boolean): void }): T
 export const actionRow = (
   row: Row & { icon?: IconName; run: (() => void) | undefined },
 ): TemplateResult =>
-  html`<div class="card-row"><button id=${row.id} type="button" class="btn"
+  html`<div class="card-row"><button id=${row.id} type="button" class="btn wrap"
     ?disabled=${row.disabled ?? false} aria-disabled=${row.run ? nothing : "true"} @click=${() => row.run?.()}
   >${row.icon ? iconPart(row.icon) : nothing}<span class="lbl">${row.label}</span></button></div>`;

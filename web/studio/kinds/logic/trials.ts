@@ -44,7 +44,7 @@ export function trials(
   const say = (refusal: TrialRefusal | null) => {
     if (!refusal) form.tell("");
     else if ("textKey" in refusal) form.tell(() => form.text(refusal.textKey), true);
-    else form.tell(refusal.detail, true);
+    else form.tell(() => form.reason(refusal.refusal), true);
   };
   return field(
     form,

@@ -1,3 +1,4 @@
+import type { EngineRefusal } from "../../../../core/src/builders/common.ts";
 import {
   type LogicChallengeResult,
   runLogicChallengeSteps,
@@ -19,6 +20,7 @@ import type {
   LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { newLogicPart } from "../../../tools/builders/logic/logicEditModel.ts";
@@ -201,6 +203,12 @@ export function logicEditorPack(
     locales,
   });
 }
+
+/** An engine's refusal with its code as runs report it, by which the pages find their text. */
+export const refusalOf = ({ code, ...refusal }: EngineRefusal): Refusal => ({
+  ...refusal,
+  code: `ENGINE_${code.toUpperCase()}`,
+});
 
 /** Plays a challenge's trials on a design; null when it is no working circuit. */
 export function* tryLogicChallenge(

@@ -8,7 +8,7 @@ import type {
   LogicChallenge,
   LogicDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
+import { notOffered, type Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import {
   addChallengeCheck,
@@ -21,7 +21,7 @@ import type { ChallengeCheck, DraftCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import { draftLimits, type StudioDraft } from "../draft.ts";
 import type { IssuePlace, IssueValues } from "../issues.ts";
-import { logicDeterminism, tryLogicChallenge } from "./builder.ts";
+import { logicDeterminism, refusalOf, tryLogicChallenge } from "./builder.ts";
 import {
   emptyLogicDesign,
   type LogicBuilderSettings,
@@ -159,7 +159,7 @@ function* checkChallenges(
 
 function validityFault(design: LogicDesign, task: LogicBuilderTask): Refusal | null {
   const [issue] = validateLogicDesign(design, task, offerOf(task));
-  return issue ? { message: issue.detail ?? issue.code } : null;
+  return issue ? notOffered(issue.detail ?? issue.code) : null;
 }
 
 type Trial = Pick<ChallengeCheck, "solved" | "error" | "reason" | "trial">;
@@ -187,7 +187,7 @@ function* tryOut(
     return refused({ message }, reason);
   }
   const { engine, missing, solved, failure } = result;
-  if (engine) return refused({ ...engine, code: `ENGINE_${engine.code.toUpperCase()}` });
+  if (engine) return refused(refusalOf(engine));
   if (missing.length > 0) {
     const absent = missing.join(", ");
     return refused({ message: `missing ${absent}` }, { absent });

@@ -1,13 +1,14 @@
 import { runLogicSteps } from "../../../../core/src/builders/logic/challenge.ts";
 import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
-import { logicBuilderTask, logicEditorPack } from "./builder.ts";
+import { logicBuilderTask, logicEditorPack, refusalOf } from "./builder.ts";
 import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
 import { offerOf } from "./subject.ts";
 
-/** Why a trial couldn't be filled: the key of the sentence, or what the engine said. */
+/** Why a trial couldn't be filled: the key of the sentence, or the engine's refusal. */
 export type TrialRefusal =
-  { readonly textKey: "lFillNoSolution" | "lTruthNoInputs" } | { readonly detail: string };
+  { readonly textKey: "lFillNoSolution" | "lTruthNoInputs" } | { readonly refusal: Refusal };
 
 /** Writes into the trial what the author's solution does in it; null when that went well. */
 export function fillTrial(
@@ -23,7 +24,7 @@ export function fillTrial(
   if (!compiled.ok) return { textKey: "lFillNoSolution" };
   const context = { pack: logicEditorPack(task), registry };
   const played = runLogicSteps(context, solution, compiled, offer, { steps });
-  if (!Array.isArray(played)) return { detail: `${played.code}: ${played.message}` };
+  if (!Array.isArray(played)) return { refusal: refusalOf(played) };
   played.forEach(({ values, rises }, index) => {
     const step = steps[index]!;
     for (const [item, value] of Object.entries(values)) step.expect[item] = value === 1 ? 1 : 0;

@@ -12,7 +12,7 @@ import type {
 import type { LessonExpression } from "../../../../core/src/lesson/lessonExpression.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { refusalFrom } from "../../../../core/src/protocol/engine.ts";
-import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
+import { notOffered, type Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
@@ -147,7 +147,7 @@ function* checkChallenges(
   const { initial = null } = task;
   const fault = (design: MechanismDesign) => {
     const [issue] = validateMechanismDesign(design, task, offer);
-    return issue ? { message: issue.detail ?? issue.code } : null;
+    return issue ? notOffered(issue.detail ?? issue.code) : null;
   };
   function* figures(design: MechanismDesign): Steps<MechanismMetrics> {
     return (yield* cachedMechanismAnalysisSteps(design, task, check.registry)).metrics;

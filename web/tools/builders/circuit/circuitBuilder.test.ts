@@ -9,6 +9,7 @@ import type {
 import { buildLesson } from "../../../../core/src/node/library.ts";
 import { loadPack } from "../../../../core/src/packs/loadPack.ts";
 import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
+import { wholeSteps } from "../../editing/cardRows.ts";
 import { CircuitBuilderHost } from "./circuitBuilderHost.ts";
 import { CircuitEditModel } from "./circuitEditModel.ts";
 import { circuitFlows } from "./circuitFlows.ts";
@@ -131,6 +132,15 @@ test.each([
   [7.7, { min: 0, max: 5, step: undefined }, 5],
 ])("the value %d becomes one that the part may have", (wanted, range, value) => {
   expect(allowedValue(wanted, range)).toBe(value);
+});
+
+test.each([
+  [{ min: 1, max: 10, step: 4 }, 4],
+  [{ min: 0.3, max: 1, step: 0.1 }, 0.3],
+  [{ min: 1.2, max: 1.8, step: 1 }, 1.2],
+])("the arrows of a field with %o count from %d", (range, lowest) => {
+  expect(wholeSteps(range).min).toBe(lowest);
+  expect(allowedValue(lowest, range)).toBe(lowest);
 });
 
 test("currents point the way they flow, through wired parts only", () => {

@@ -126,7 +126,8 @@ export class CircuitBuilderHost implements LessonEditor {
 
   get restoreRejected(): string | undefined {
     if (!this.model.restoreRejected) return undefined;
-    return this.texts.text("iss_invalid_design", { detail: "saved drawing" });
+    const { texts } = this;
+    return texts.text("iss_invalid_design", { detail: texts.text("iss_savedDrawing") });
   }
 
   private compile(): CircuitCompileResult {

@@ -13,10 +13,12 @@ import {
   factRow,
   findingBox,
   numberRow,
+  wholeSteps,
 } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
 import type { EditorPlaces } from "../../editing/places.ts";
 import { SelectedCard } from "../../editing/selectedCard.ts";
+import { localUnit } from "../../texts/units.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 import { type CircuitTexts, readingTexts } from "./circuitTexts.ts";
 
@@ -91,9 +93,11 @@ export class CircuitPanel {
         chosen,
       });
     }
+    const unit = localUnit(type === "resistor" ? "Ω" : "V", texts.language);
     return numberRow({
-      ...{ id: this.places.id("bValue"), label, unit: type === "resistor" ? "Ω" : "V" },
-      ...{ value, min, max, step, set },
+      ...{ id: this.places.id("bValue"), label, unit },
+      ...wholeSteps({ min, max, step }),
+      ...{ value, set },
       nearest: wanted => allowedValue(wanted, { min, max, step }),
     });
   }

@@ -10,6 +10,7 @@ import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { quantity } from "../../texts/quantity.ts";
+import { localUnit } from "../../texts/units.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 
 interface TypeWords {
@@ -92,7 +93,7 @@ export class CircuitTexts {
 export function readingTexts({ type }: CircuitPart, { current, voltage, power }: CircuitReading) {
   const signed = (value: number) => (type === "voltage-source" ? value : Math.abs(value));
   const measured = (value: number | null, unit: string) =>
-    value === null ? `– ${unit}` : quantity(signed(value), unit, true);
+    value === null ? `– ${localUnit(unit)}` : quantity(signed(value), unit, true);
   return {
     current: measured(current, "A"),
     voltage: measured(voltage, "V"),

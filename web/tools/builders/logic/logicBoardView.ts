@@ -3,7 +3,6 @@ import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import {
   type BoardPoint,
-  logicHalfExtents,
   logicPartSize,
   logicPortHeading,
   logicPortOffsets,
@@ -21,6 +20,7 @@ import {
   routeLogicWires,
 } from "../../../../core/src/builders/logic/route.ts";
 import type {
+  LogicDesign,
   LogicDesignWire,
   LogicPart,
   LogicPartType,
@@ -36,10 +36,10 @@ import {
 } from "../../boards/boardTarget.ts";
 import { BoardView, type DragKind, type Release } from "../../boards/boardView.ts";
 import { drawChanged, drawEach } from "../../boards/drawEach.ts";
-import { wrapText } from "../../texts/svg.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
+import { badgeFoot, labelLine, type PlacedLabel, placeLogicLabels } from "./logicLabels.ts";
 import { logicSymbol } from "./logicSymbols.ts";
 import { wireJunctions } from "./wireJunctions.ts";
 
@@ -96,6 +96,9 @@ export class LogicBoardView extends BoardView {
   /** The wires' ways, until the design changes. */
   private routes = new Map<string, BoardPoint[]>();
   private readonly searches: LogicWireSearches = new Map();
+  /** Where the parts' names stand, and the design for which their places were found. */
+  private labels = new Map<string, PlacedLabel>();
+  private labelsOf: Readonly<LogicDesign> | undefined;
   /** The part under the pointer, off the grid, and how it was taken hold of. */
   private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
   /** Where the pointer is while a wire or a new part follows it. */
@@ -222,6 +225,7 @@ export class LogicBoardView extends BoardView {
   override render(): void {
     this.scale = this.pxPerUnit();
     this.version++;
+    this.labelsOf = undefined;
     this.draw();
   }
 
@@ -233,6 +237,7 @@ export class LogicBoardView extends BoardView {
     const sheet = { x: -0.5, y: -0.5, width: width + 1, height: height + 1 };
     const { x, y, width: w, height: h } = sheet;
 
+    this.findLabels();
     // an edit or a step of a drag draws only what it touches
     const ways = new Map(wires.map(wire => [wire.id, this.route(wire).join(" ")]));
     const parts = this.parts().map(drawn => {
@@ -262,8 +267,14 @@ export class LogicBoardView extends BoardView {
         ${repeat(parts, partId, ({ drawn, shown, ways }) =>
           guard([...shown, ...ways], () => this.drawJunctions(drawn)),
         )}
+        ${repeat(parts, partId, ({ drawn }) => {
+          const label = this.labels.get(drawn.part.id);
+          const { lines = [], x, foot } = label ?? {};
+          return guard([this.version, lines.join("\n"), x, foot], () =>
+            this.drawLabel(drawn, label),
+          );
+        })}
         ${eachPart(drawn => this.drawPart(drawn))}
-        ${eachPart(drawn => this.drawLabel(drawn))}
         ${eachPart(drawn => this.drawPorts(drawn))}`,
       this.layers.get("circuit")!,
     );
@@ -324,21 +335,40 @@ export class LogicBoardView extends BoardView {
     </g>`;
   }
 
+  /**
+   * Finds places for the parts' names. While a part is dragged, the others' names stay where they are.
+   */
+  private findLabels(): void {
+    const { carried, labels, model } = this;
+    if (!carried && this.labelsOf === model.design) return;
+    const alone = carried !== null && labels.size > 0;
+    const named = this.parts()
+      .filter(({ part }) => !alone || part.id === carried.id)
+      .map(drawn => ({ ...drawn, label: this.labelOf(drawn) }));
+    const ways = alone ? [] : model.design.wires.map(wire => this.route(wire));
+    const placed = placeLogicLabels(named, ways, this.letters, this.boardSize);
+    this.labels = alone ? new Map([...labels, ...placed]) : placed;
+    this.labelsOf = alone ? undefined : model.design;
+  }
+
+  /** The size of the names' letters in board units. */
+  private get letters(): number {
+    return clamp(11 / this.scale, 0.45, 0.85);
+  }
+
   /** A gate says what it is already; only one of several also needs its number. */
-  private drawLabel({ part, type }: DrawnPart) {
+  private labelOf({ part, type }: DrawnPart): string {
     const label = this.hooks.label(part);
-    if (label === "" || (logicGateTypes.includes(type) && !/\d/.test(label))) return nothing;
-    const top = part.y - logicHalfExtents(type, part).y;
-    const size = clamp(11 / this.scale, 0.45, 0.85);
-    // on a small board long names would run into each other and over the edge
-    const lines = wrapText(label, size > 0.6 ? 13 : Number.POSITIVE_INFINITY);
-    const longest = Math.max(...lines.map(line => line.length));
-    const half = Math.min(0.31 * size * longest, this.boardSize[0] / 2);
-    const x = clamp(part.x, half - 0.4, this.boardSize[0] + 0.4 - half);
-    const foot = top - (part.rot % 180 === 0 ? 0.2 : 0.45);
-    return svg`<text class="llabel" data-label-of=${part.id} font-size=${size}>${lines.map(
+    return logicGateTypes.includes(type) && !/\d/.test(label) ? "" : label;
+  }
+
+  private drawLabel({ part: { id } }: DrawnPart, label: PlacedLabel | undefined) {
+    if (!label) return nothing;
+    const { lines, x, foot } = label;
+    const size = this.letters;
+    return svg`<text class="llabel" data-label-of=${id} font-size=${size}>${lines.map(
       (line, i) =>
-        svg`<tspan class="text-line" x=${x} y=${foot - 1.05 * size * (lines.length - 1 - i)}>${line}</tspan>`,
+        svg`<tspan class="text-line" x=${x} y=${foot - labelLine * size * (lines.length - 1 - i)}>${line}</tspan>`,
     )}</text>`;
   }
 
@@ -366,11 +396,10 @@ export class LogicBoardView extends BoardView {
 
   /** The value beside an output, for those who can't go by the colours. */
   private drawBadge({ part, type }: DrawnPart, port: string, value: number) {
-    const [x, y] = logicPortPosition(type, part, port);
-    const [hx, hy] = logicPortHeading(type, part, port);
-    const aside = hy === 0 ? [0, -0.3] : [0.35, 0.15];
+    const heading = logicPortHeading(type, part, port);
+    const [x, y] = badgeFoot(logicPortPosition(type, part, port), heading);
     return svg`<text class=${classes("bit", bitClass(value))} data-badge="${part.id}.${port}"
-      x=${x + hx / 2 + aside[0]!} y=${y + hy / 2 + aside[1]!}
+      x=${x} y=${y}
       font-size=${clamp(12 / this.scale, 0.5, 0.8)}>${Number.isNaN(value) ? "" : value}</text>`;
   }
 

@@ -433,6 +433,8 @@ export class LogicEditor implements LessonEditor {
 
   /** The learner asks whether a challenge is met. */
   check(id: string): void {
+    // the answer stands at the challenge, and an earlier slip isn't it
+    this.line.settle("refusal");
     this.catchUp();
     this.tasks.asked.delete(id);
     this.tasks.asked.add(id);
@@ -466,6 +468,8 @@ export class LogicEditor implements LessonEditor {
       this.panel.render();
       return undefined;
     }
+    // the wire drawn last would hide its signal
+    if (this.model.selected?.kind === "wire") this.model.select(null);
     const session = new RunSession(logicLabPack(pack, compiled, this.spec), registry);
     session.annotations = { logicDesign: structuredClone(this.model.design) };
     this.run = new LogicRun(session, compiled.signature);

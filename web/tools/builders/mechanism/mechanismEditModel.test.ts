@@ -210,8 +210,40 @@ it("a link is joined by the end at which it is held", () => {
     { id: "s1", type: "support" as const, x: 1, y: 0.005, angleDeg: 0 },
   ];
   const model = editing({}, { version: 1, plane: "wall", parts, joints: [], driver: null });
-  expect(model.meeting("held", 0.04, [0.1, 0])).toEqual({ a: at("other.a"), b: at("held.a") });
-  expect(model.meeting("held", 0.04, [0.9, 0])).toEqual({ a: at("s1.pin"), b: at("held.b") });
+  const meeting = (x: number) => model.meeting("held", 0.04, [x, 0], [x, 0]);
+  expect(meeting(0.1)).toEqual({ a: at("other.a"), b: at("held.a") });
+  expect(meeting(0.9)).toEqual({ a: at("s1.pin"), b: at("held.b") });
+});
+
+it("a link led to a slider on its guide is joined to the slider", () => {
+  const parts = [
+    { id: "rail", type: "support" as const, x: 1, y: 0, angleDeg: 0 },
+    { id: "sl1", type: "slider" as const, x: 1, y: 0, angleDeg: 0 },
+    { ...link("rod", 1), x: 0, y: 0, angleDeg: 0 },
+  ];
+  const slide = { id: "j1", type: "prismatic" as const, a: at("rail.pin"), b: at("sl1.pin") };
+  const model = editing({}, { version: 1, plane: "wall", parts, joints: [slide], driver: null });
+  expect(model.meeting("rod", 0.04, [1, 0], [1, 0])?.a).toEqual(at("sl1.pin"));
+  // a press that begins nothing still means the support
+  const [rail, slider] = model.design.parts;
+  expect(model.tapRank(rail!)).toBeLessThan(model.tapRank(slider!));
+  model.tapPoint(at("rod.b"));
+  expect(model.tapRank(slider!)).toBeLessThan(model.tapRank(rail!));
+});
+
+it("a link that is too short to get there is joined to the point where the hand lets go", () => {
+  const parts = [
+    { id: "s1", type: "support" as const, x: 0, y: 0, angleDeg: 0 },
+    { ...link("held", 1), x: 0, y: 0, angleDeg: 0 },
+    { id: "far", type: "support" as const, x: 2, y: 0, angleDeg: 0 },
+  ];
+  const joints = [{ id: "j1", type: "revolute" as const, a: at("s1.pin"), b: at("held.a") }];
+  const model = editing({}, { version: 1, plane: "wall", parts, joints, driver: null });
+  const led = { a: at("far.pin"), b: at("held.b") };
+  expect(model.meeting("held", 0.04, [1.01, 0], [1.99, 0])).toEqual(led);
+  expect(model.meeting("held", 0.04, [1.01, 0], [1.5, 0])).toBeNull();
+  // held in the middle, it is only turned
+  expect(model.meeting("held", 0.04, [0.7, 0], [1.99, 0])).toBeNull();
 });
 
 it("parts keep their letters when others are removed", () => {

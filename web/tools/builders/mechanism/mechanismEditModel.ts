@@ -308,11 +308,14 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
 
   /**
    * Of the points that lie on one place, a tap means that of the part with which the learner can do
-   * most: the lowest rank. While a joint is being made, it is that of another part.
+   * most: the lowest rank. While a joint is being made, it is that of another part, and of a slider
+   * rather than of the guide on which it stands: joined to the guide, nothing would slide.
    */
-  tapRank({ id, type }: MechanismPart): number {
+  tapRank({ id, type }: MechanismPart, joining = this.pending !== null): number {
     const { pending, selected, driven } = this;
     if (id === pending?.part) return 5;
+    const slides = () => this.jointsOf(id).some(joint => joint.type === "prismatic");
+    if (joining && type === "slider" && slides()) return -1;
     if (type === "support") return 0;
     if (selected?.kind === "part" && selected.id === id) return 1;
     if (id === driven) return 2;
@@ -322,12 +325,14 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
   /**
    * Two points, one of them the part's own, that are this near and can be joined. Of the part's points
    * the one that is nearest to the grip, a place in the part's frame, comes first; of points on one
-   * place, the one that a tap there would mean.
+   * place, the one that a tap there would mean. A part that its joints hold back still means the point
+   * to which the hand has led it.
    */
   meeting(
     id: string,
     distance: number,
     grip: readonly [number, number],
+    hand: readonly [number, number],
   ): Pick<JointChoice, "a" | "b"> | null {
     const part = this.part(id);
     const full = this.design.joints.length >= this.maxJoints;
@@ -335,13 +340,13 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
     const neighbours = new Set(this.jointsOf(id).flatMap(({ a, b }) => [a.part, b.part]));
     const byRank = this.design.parts
       .filter(other => other !== part && !neighbours.has(other.id))
-      .sort((a, b) => this.tapRank(a) - this.tapRank(b));
+      .sort((a, b) => this.tapRank(a, true) - this.tapRank(b, true));
     const others = byRank.flatMap(pointsInPlane);
     const fromGrip = ([{ point }]: [MechanismPointRef, unknown]) => {
       const [x, y] = partPoints(part).get(point) ?? [0, 0];
       return Math.hypot(x - grip[0], y - grip[1]);
     };
-    for (const [b, [bx, by]] of pointsInPlane(part).sort((a, b) => fromGrip(a) - fromGrip(b))) {
+    const nearestTo = (b: MechanismPointRef, [bx, by]: readonly [number, number]) => {
       let nearest: Pick<JointChoice, "a" | "b"> | null = null;
       let least = distance;
       for (const [a, [ax, ay]] of others) {
@@ -350,9 +355,15 @@ export class MechanismEditModel extends EditableDesign<MechanismDesign> {
         least = apart;
         nearest = { a, b };
       }
-      if (nearest) return nearest;
+      return nearest;
+    };
+    const own = pointsInPlane(part).sort((a, b) => fromGrip(a) - fromGrip(b));
+    for (const [b, place] of own) {
+      const found = nearestTo(b, place);
+      if (found) return found;
     }
-    return null;
+    const [held] = own;
+    return held && fromGrip(held) <= distance ? nearestTo(held[0], hand) : null;
   }
 
   /** Makes the joint that the learner was asked about. */

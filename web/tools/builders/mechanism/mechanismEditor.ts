@@ -164,7 +164,8 @@ export class MechanismEditor implements LessonEditor {
 
   get restoreRejected(): string | undefined {
     if (!this.model.restoreRejected) return undefined;
-    return this.texts.text("mi_invalid_design", { detail: "saved assembly" });
+    const { texts } = this;
+    return texts.text("mi_invalid_design", { detail: texts.text("mi_savedAssembly") });
   }
 
   /** The design has changed since it was last analysed. */

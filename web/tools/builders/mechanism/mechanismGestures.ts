@@ -120,7 +120,7 @@ export class MechanismGestures {
     if (drag.kind === "move") {
       this.model.pull(part, drag.grip, at, dragGroup);
       const near = Math.min(gesture.reach * this.metresPerPixel(x, y), nearest);
-      this.meet(drag.joins ? this.model.meeting(part, near, drag.grip) : null);
+      this.meet(drag.joins ? this.model.meeting(part, near, drag.grip, at) : null);
     } else if (drag.kind === "turn") {
       const pointerDeg = this.directionFromMotor(at);
       const turn = pointerDeg - drag.pointerDeg;

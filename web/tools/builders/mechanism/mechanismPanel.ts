@@ -24,6 +24,7 @@ import {
   choiceRow,
   findingBox,
   numberSliderRow,
+  wholeSteps,
 } from "../../editing/cardRows.ts";
 import { clearCards, renderTasks } from "../../editing/challengeCards.ts";
 import type { EditorPlaces } from "../../editing/places.ts";
@@ -163,7 +164,7 @@ export class MechanismPanel {
         id: this.id("mSpeed"),
         label: texts.text("m_speed"),
         value: driver.speedDegPerSecond,
-        ...model.speedRange,
+        ...wholeSteps(model.speedRange),
         set: (value, group) => commands.edit(() => model.setSpeed(value, group)),
         disabled: running,
       })}
@@ -256,9 +257,7 @@ export class MechanismPanel {
               id: this.id("mLength"),
               label: texts.text("m_length"),
               value: part.length ?? 0,
-              min: entry.length.min,
-              max: entry.length.max,
-              step: entry.length.step ?? 0.01,
+              ...wholeSteps({ step: 0.01, ...entry.length }),
               set: (value, group) => commands.edit(() => model.setLength(id, value, group)),
               disabled: running || !model.allowed("resize"),
             })

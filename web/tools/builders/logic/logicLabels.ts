@@ -1,0 +1,145 @@
+import {
+  type BoardPoint,
+  logicHalfExtents,
+  logicPartSize,
+  logicPortHeading,
+  logicPortPosition,
+} from "../../../../core/src/builders/logic/geometry.ts";
+import { logicPartPorts } from "../../../../core/src/builders/logic/offer.ts";
+import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
+import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
+
+export interface LabelledPart {
+  part: LogicPart;
+  type: LogicPartType;
+  label: string;
+}
+
+/** Centred lines under one another. */
+export interface PlacedLabel {
+  lines: readonly string[];
+  x: number;
+  /** The last line's foot. */
+  foot: number;
+}
+
+type Spot = PlacedLabel & { box: Box };
+
+/** How far apart the feet of two lines are, by the size of the letters. */
+export const labelLine = 1.05;
+const letterWidth = 0.67; // of a letter's size
+const asides = [0, 0.5, -0.5, 1, -1]; // board units
+const overBoard = 0.4; // how far a label may reach over the board's edge
+
+/**
+ * Finds room for the parts' names. A name usually stands over its part; it moves aside, is broken into
+ * lines or goes under the part where it would cover a wire, another part or another name.
+ */
+export function placeLogicLabels(
+  all: readonly LabelledPart[],
+  ways: readonly (readonly BoardPoint[])[],
+  size: number,
+  board: readonly [width: number, height: number],
+): Map<string, PlacedLabel> {
+  const [right, bottom] = board;
+  const sheet = {
+    ...{ x0: -overBoard, y0: -overBoard },
+    ...{ x1: right + overBoard, y1: bottom + overBoard },
+  };
+  const taken = [...all.flatMap(thing => partBoxes(thing, size)), ...ways.flatMap(pieces)];
+  const placed = new Map<string, PlacedLabel>();
+  for (const thing of all) {
+    if (thing.label === "") continue;
+    const spots = spotsFor(thing, size, board);
+    const boxes = spots.map(({ box }) => box);
+    // only what is near is compared, since a board may have a thousand pieces of wire
+    const around = boxes.reduce(joined);
+    const near = taken.filter(box => overlap(box, around) > 0);
+    const { box, ...label } = spots[chooseLabelBox(boxes, near, sheet)]!;
+    taken.push(box);
+    placed.set(thing.part.id, label);
+  }
+  return placed;
+}
+
+/** Where a name may stand, the usual place first. */
+function spotsFor(
+  { part, type, label }: LabelledPart,
+  size: number,
+  [boardWidth]: readonly [width: number, height: number],
+): Spot[] {
+  const { x, y, rot } = part;
+  const half = logicHalfExtents(type, part);
+  const upright = rot % 180 !== 0;
+  const gap = upright ? 0.45 : 0.2; // the ports of an upright part are at its ends
+  // on a small board long names would run into each other and over the edge
+  const whole = wrapText(label, size > 0.6 ? 13 : Number.POSITIVE_INFINITY);
+  const texts = whole.length === 1 && label.includes(" ") ? [whole, halves(label)] : [whole];
+  const sized = texts.map(lines => {
+    const width = letterWidth * size * Math.max(...lines.map(line => line.length));
+    return { lines, width, height: size * (0.8 + labelLine * (lines.length - 1)) };
+  });
+  const spot = ({ lines, width, height }: (typeof sized)[number], at: number, foot: number) => {
+    const reach = Math.min(width, boardWidth) / 2;
+    const inside = Math.min(Math.max(at, reach - overBoard), boardWidth + overBoard - reach);
+    const box = { x0: inside - reach, y0: foot - height, x1: inside + reach, y1: foot };
+    return { lines, x: inside, foot, box };
+  };
+  const over = sized.flatMap(text => asides.map(aside => spot(text, x + aside, y - half.y - gap)));
+  const beside = sized.flatMap(text =>
+    upright
+      ? [1, -1].map(side =>
+          spot(text, x + side * (half.x + 0.2 + text.width / 2), y + text.height / 2),
+        )
+      : [],
+  );
+  const under = sized.flatMap(text =>
+    asides.map(aside => spot(text, x + aside, y + half.y + gap + text.height)),
+  );
+  return [...over, ...beside, ...under];
+}
+
+/** Two lines as short as the words allow. */
+function halves(label: string): string[] {
+  let letters = Math.ceil(label.length / 2);
+  while (wrapText(label, letters).length > 2) letters++;
+  return wrapText(label, letters);
+}
+
+/** A part's body, its ports and the values beside its outputs. */
+function partBoxes({ part, type }: LabelledPart, size: number): Box[] {
+  const [width, height] = logicPartSize(type, part);
+  const [along, across] = part.rot % 180 === 0 ? [width, height] : [height, width];
+  const ports = logicPartPorts(type, part);
+  const at = (port: string) => logicPortPosition(type, part, port);
+  return [
+    boxAround([part.x, part.y], along / 2, across / 2),
+    ...[...ports.in, ...ports.out].map(port => boxAround(at(port), 0.25, 0.25)),
+    ...ports.out.map(port => {
+      const [x, foot] = badgeFoot(at(port), logicPortHeading(type, part, port));
+      return { x0: x - 0.35 * size, y0: foot - 0.8 * size, x1: x + 0.35 * size, y1: foot };
+    }),
+  ];
+}
+
+/** The middle of the foot of the value beside an output. */
+export function badgeFoot([x, y]: BoardPoint, [hx, hy]: BoardPoint): BoardPoint {
+  return [x + hx / 2 + (hy === 0 ? 0 : 0.35), y + hy / 2 + (hy === 0 ? -0.3 : 0.15)];
+}
+
+const pieces = (way: readonly BoardPoint[]): Box[] =>
+  way.slice(1).map(([x, y], i) => {
+    const [fromX, fromY] = way[i]!;
+    const half = 0.08;
+    return {
+      ...{ x0: Math.min(x, fromX) - half, y0: Math.min(y, fromY) - half },
+      ...{ x1: Math.max(x, fromX) + half, y1: Math.max(y, fromY) + half },
+    };
+  });
+
+const joined = (a: Box, b: Box): Box => ({
+  x0: Math.min(a.x0, b.x0),
+  y0: Math.min(a.y0, b.y0),
+  x1: Math.max(a.x1, b.x1),
+  y1: Math.max(a.y1, b.y1),
+});
