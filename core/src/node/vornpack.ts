@@ -46,12 +46,15 @@ export function runVornpack([command, ...args]: string[]): number {
     try {
       return buildLibrary(join(root, "lessons"), output);
     } catch (error) {
-      console.log(`  failed  ${fileFault(error) ?? inspect(error)}`);
+      console.log(`  failed  ${faultOf(error)}`);
       return 1;
     }
   }
   return misuse(!command || command.startsWith("-") ? "" : `there is no command '${command}'`);
 }
+
+/** What went wrong: one line for an author's fault, and all that is known of a bug. */
+const faultOf = (error: unknown): string => fileFault(error) ?? inspect(error);
 
 /** Says what is wrong with the arguments, and what they may be. */
 export function misuse(fault: string): number {
@@ -112,7 +115,7 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
     if (lesson.report.ok) return lesson;
     printReport(lesson.report);
   } catch (error) {
-    console.log(`  failed  ${fileFault(error) ?? inspect(error)}`);
+    console.log(`  failed  ${faultOf(error)}`);
     if (error instanceof SchemaViolation) {
       for (const { message, pointer } of error.others) {
         console.log(`          ${message} (at ${error.location}#${pointer})`);
@@ -138,7 +141,7 @@ function whyUnreadable(path: string): string | undefined {
     const start = readFileSync(path).subarray(0, 2).toString("latin1");
     return start === "PK" ? undefined : "this is not a lesson pack (not a ZIP archive)";
   } catch (error) {
-    return fileFault(error) ?? inspect(error);
+    return faultOf(error);
   }
 }
 

@@ -1,4 +1,4 @@
-import { VornError } from "./error.ts";
+import { clientErrorCode, VornError } from "./error.ts";
 import {
   apiVersion,
   type EngineMessage,
@@ -41,7 +41,7 @@ export class EngineClient {
         path?: string;
         why?: Reason;
       };
-      throw new VornError(`ENGINE_${code.toUpperCase()}`, message, path ?? "", why);
+      throw new VornError(clientErrorCode(code), message, path ?? "", why);
     }
     if (reply.id !== request.id) {
       throw new VornError(

@@ -1,5 +1,5 @@
 import { base64Decode, base64Encode, decodeUtf8, encodeUtf8 } from "./bytes.ts";
-import { messageOf, VornError } from "./error.ts";
+import { clientErrorCode, messageOf, VornError } from "./error.ts";
 import {
   apiVersion,
   type Determinism,
@@ -37,7 +37,7 @@ export function refusalFrom(thrown: unknown): Refusal {
   const message = messageOf(thrown);
   if (thrown instanceof VornError) return { code: thrown.code, message, why: thrown.why };
   if (!(thrown instanceof EngineError)) return { message };
-  return { code: `ENGINE_${thrown.code.toUpperCase()}`, message, why: thrown.why };
+  return { code: clientErrorCode(thrown.code), message, why: thrown.why };
 }
 
 /** The members of a descriptor that differ between engines. */

@@ -19,6 +19,9 @@ export class VornError extends Error {
   }
 }
 
+/** The code of a `VornError` for an engine's refusal, from the engine's own code. */
+export const clientErrorCode = (code: string): string => `ENGINE_${code.toUpperCase()}`;
+
 /** The message without the location that the constructor appended. */
 export function plainMessage(error: VornError): string {
   const tail = ` [${error.where}]`;

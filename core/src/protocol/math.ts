@@ -1,5 +1,8 @@
 export const radiansPerDegree = Math.PI / 180;
 
+export const clamp = (value: number, low: number, high: number): number =>
+  Math.min(Math.max(value, low), high);
+
 /** [x, y, z], right-handed, +Y up. */
 export type Vector3 = [number, number, number];
 /** [x, y, z, w], the scalar last. */

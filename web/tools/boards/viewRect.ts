@@ -1,3 +1,5 @@
+import { clamp } from "../../../core/src/protocol/math.ts";
+
 /** A part of a board in its own units, as an svg's viewBox shows it. */
 export interface ViewRect {
   readonly x: number;
@@ -11,8 +13,6 @@ export interface ZoomLimits {
   closest: number;
   widest: number;
 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /**
  * Returns the view that shows the rectangle above a covered band of `clearance` pixels at the

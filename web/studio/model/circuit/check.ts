@@ -9,7 +9,6 @@ import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
 import type { DraftCheck, ExampleCheck } from "../check.ts";
 import { checkConditions } from "../conditionCheck.ts";
 import {
-  type DraftChallenge,
   type DraftExample,
   type DraftPaletteEntry,
   draftLimits,
@@ -22,6 +21,7 @@ import { isRange, repeats, settingFaults, settingRange } from "../subject.ts";
 import { circuitMisfit } from "./board.ts";
 import { calculateCircuit } from "./calculate.ts";
 import { circuitSubject } from "./compile.ts";
+import { hasConditions } from "./conditions.ts";
 import {
   builderOn,
   circuitBuilderSpec,
@@ -169,9 +169,6 @@ function* checkBuilder(draft: StudioDraft, check: DraftCheck): Steps<void> {
     check.advice("challenge_unsolved", { section: "challenges", index }, { n: index + 1 });
   });
 }
-
-const hasConditions = ({ conditions, raw }: DraftChallenge): boolean =>
-  raw !== null || conditions.length > 0;
 
 function checkParameters(
   draft: StudioDraft,

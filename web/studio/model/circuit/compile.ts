@@ -27,6 +27,7 @@ import {
   timeStop,
 } from "../subject.ts";
 import { bilingualValue } from "../values.ts";
+import { hasConditions } from "./conditions.ts";
 import {
   builderOn,
   circuitCaseTitle,
@@ -230,7 +231,7 @@ export function compileCircuitBuilder(
   const compiledChallenges = challenges.map((challenge, index): BuilderChallenge => {
     const { id, conditions, raw } = challenge;
     const at = (field: string): IssuePlace => ({ section: "challenges", field, index });
-    if (raw === null && conditions.length === 0) {
+    if (!hasConditions(challenge)) {
       report("challenge_no_conditions", at("conditions"), { n: index + 1 });
     }
     const titleKey = texts.add(`ch.${id}.title`, challenge.title, at("title"));

@@ -1,6 +1,6 @@
 import type { CircuitMetrics } from "../../../../core/src/builders/circuit/readings.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
-import type { StudioDraft } from "../draft.ts";
+import type { DraftChallenge, StudioDraft } from "../draft.ts";
 import { circuitMetricTable, conditionsToExpression, type GoalCondition } from "../goals.ts";
 import { significant } from "../values.ts";
 
@@ -22,6 +22,10 @@ export function conditionsFromCircuit(metrics: CircuitMetrics): GoalCondition[] 
     condition("battery_current", "approx", significant(metrics.battery_current)),
   ];
 }
+
+/** Whether a challenge asks for anything. */
+export const hasConditions = ({ conditions, raw }: DraftChallenge): boolean =>
+  raw !== null || conditions.length > 0;
 
 /** The ids of the challenges that a circuit with these figures meets. */
 export function challengesMet(

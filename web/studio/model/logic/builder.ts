@@ -20,6 +20,7 @@ import type {
   LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { clientErrorCode } from "../../../../core/src/protocol/error.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
@@ -207,7 +208,7 @@ export function logicEditorPack(
 /** An engine's refusal with its code as runs report it, by which the pages find their text. */
 export const refusalOf = ({ code, ...refusal }: EngineRefusal): Refusal => ({
   ...refusal,
-  code: `ENGINE_${code.toUpperCase()}`,
+  code: clientErrorCode(code),
 });
 
 /** Plays a challenge's trials on a design; null when it is no working circuit. */

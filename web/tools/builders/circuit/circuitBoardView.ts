@@ -10,7 +10,7 @@ import type {
   CircuitPartType,
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import { clamp, distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import sheet from "../../../styles/circuitBuilder.css?url";
 import {
   type BoardEvent,
@@ -72,8 +72,6 @@ const fingerScale = 28; // px to a board unit; below it a finger can't tell a pa
 const dotSpacing = 0.9; // board units
 /** How far from a terminal a pointer still means it, in px. */
 const portReach = { touch: 28, pen: 20, mouse: 16 };
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /** The board on which a circuit is built and on which its currents are seen. */
 export class CircuitBoardView extends BoardView {

@@ -14,6 +14,7 @@ import type {
   CircuitPortRef,
   QuarterTurn,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { clamp } from "../../../../core/src/protocol/math.ts";
 import { reachable } from "../../../../core/src/protocol/reachable.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { type CommitOptions, EditableDesign } from "../../editing/editableDesign.ts";
@@ -36,8 +37,6 @@ const idPrefixes: Readonly<Record<CircuitPartType, string>> = {
 
 export const samePort = (a: CircuitPortRef | null, b: CircuitPortRef | null) =>
   a !== null && b !== null && a.part === b.part && a.port === b.port;
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /** A learner's circuit under edit, and what the next tap on its board means. */
 export class CircuitEditModel extends EditableDesign<CircuitDesign> {

@@ -26,7 +26,7 @@ import type {
   LogicPartType,
   LogicPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
-import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
+import { clamp, distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import sheet from "../../../styles/logicBuilder.css?url";
 import {
   type BoardEvent,
@@ -84,8 +84,6 @@ interface DrawnPart {
 const portReach = { touch: 28, pen: 20, mouse: 14, onPart: 10 };
 const besideWire = 0.75; // board units from a port at which a wire is still the port's
 const exact = 0.4; // board units within which a pointer, or the keyboard's cursor, is on a port
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /** The drawing of a logic circuit, on which it is built and its signals are seen. */
 export class LogicBoardView extends BoardView {

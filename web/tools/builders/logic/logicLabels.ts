@@ -7,6 +7,7 @@ import {
 } from "../../../../core/src/builders/logic/geometry.ts";
 import { logicPartPorts } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
+import { clamp } from "../../../../core/src/protocol/math.ts";
 import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
 
 export interface LabelledPart {
@@ -81,7 +82,7 @@ function spotsFor(
   });
   const spot = ({ lines, width, height }: (typeof sized)[number], at: number, foot: number) => {
     const reach = Math.min(width, boardWidth) / 2;
-    const inside = Math.min(Math.max(at, reach - overBoard), boardWidth + overBoard - reach);
+    const inside = clamp(at, reach - overBoard, boardWidth + overBoard - reach);
     const box = { x0: inside - reach, y0: foot - height, x1: inside + reach, y1: foot };
     return { lines, x: inside, foot, box };
   };

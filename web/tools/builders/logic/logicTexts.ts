@@ -11,6 +11,7 @@ import type {
   LogicPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
+import { clientErrorCode } from "../../../../core/src/protocol/error.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
 import { labText, labTexts } from "../../../i18n/labTexts.ts";
@@ -179,7 +180,9 @@ export class LogicTexts {
       return this.text("lbr_missing", { items });
     }
     if (engine) {
-      return this.text("lbr_engine", { detail: errorText(this.lang(), engineCode(engine.code)) });
+      return this.text("lbr_engine", {
+        detail: errorText(this.lang(), clientErrorCode(engine.code)),
+      });
     }
     if (!failure) return this.text("lbr_check");
 
@@ -252,9 +255,6 @@ function blameKey(
 }
 
 const letter = (port: string) => portLetters.get(port) ?? port;
-
-/** The texts of refusals go by the codes that the page gets from a run. */
-const engineCode = (code: string) => `ENGINE_${code.toUpperCase()}`;
 
 /** Seconds that a calculation has missed by their last digits. */
 const seconds = (value: number) => formatPlainNumber(roundTo(value, 3));

@@ -18,7 +18,8 @@ import type { MechanismEditModel } from "./mechanismEditModel.ts";
 export class MechanismTexts {
   /** Texts without numbers or names, of which every step of a drag shows the same dozens. */
   private readonly known = new Map<string, string>();
-  private readonly letters = new Map<string, string>();
+  /** The things of each kind, in the order of their letters. */
+  private readonly named = new Map<string, { id: string }[]>();
 
   constructor(
     private readonly pack: LessonPack,
@@ -95,20 +96,17 @@ export class MechanismTexts {
     id: string,
     alike: (design: Readonly<MechanismDesign>) => readonly { id: string }[],
   ): string {
-    const number = /\d+$/.exec(id)?.[0];
-    if (number !== undefined) return number;
-    const { letters, model } = this;
-    const key = (id: string) => `${kind} ${id}`;
-    if (!letters.has(key(id))) {
+    const { named, model } = this;
+    const known = named.get(kind) ?? [];
+    const isKnown = (thing: { id: string }) => known.some(one => one.id === thing.id);
+    if (!isNumbered({ id }) && !isKnown({ id })) {
       const { initial } = model.task;
-      const named = [...(initial ? alike(initial) : []), ...alike(model.design)];
-      for (const other of named) {
-        if (/\d$/.test(other.id) || letters.has(key(other.id))) continue;
-        const taken = [...letters.keys()].filter(name => name.startsWith(`${kind} `)).length;
-        letters.set(key(other.id), letterAt(taken));
+      for (const other of [...(initial ? alike(initial) : []), ...alike(model.design)]) {
+        if (!isKnown(other)) known.push(other);
       }
+      named.set(kind, known);
     }
-    return letters.get(key(id)) ?? "";
+    return numberOrLetter(id, known);
   }
 
   ends({ a, b }: Pick<MechanismDesignJoint, "a" | "b">): string {
@@ -128,11 +126,13 @@ export class MechanismTexts {
   }
 }
 
-/** The number of an id, or the letter that an editor first gives to a thing that a lesson has named. */
+const isNumbered = ({ id }: { id: string }) => /\d$/.test(id);
+
+/** The number of an id, or the letter of a thing that a lesson has named, by its place among those. */
 export function numberOrLetter(id: string, alike: readonly { id: string }[]): string {
   const number = /\d+$/.exec(id)?.[0];
   if (number !== undefined) return number;
-  const place = alike.filter(other => !/\d$/.test(other.id)).findIndex(other => other.id === id);
+  const place = alike.filter(other => !isNumbered(other)).findIndex(other => other.id === id);
   return place < 0 ? "" : letterAt(place);
 }
 
