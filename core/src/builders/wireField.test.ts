@@ -242,8 +242,8 @@ test("wires that would seem one before a gate keep apart", () => {
   expect(ways.get("w1")!.some(([x, y]) => x === 10.25 && y === 5.5)).toBe(false);
   expect(ways.get("w2")).toEqual([
     [4, 8.5],
-    [10, 8.5],
-    [10, 5.5],
+    [9.75, 8.5],
+    [9.75, 5.5],
     [10.5, 5.5],
   ]);
 });
