@@ -104,13 +104,14 @@ function tracePens({ view, building }: LabApp, session: RunSession): void {
   view.tracePens();
 }
 
-function showTicks({ view, pack, building, designKind }: LabApp, session: RunSession): void {
+function showTicks(app: LabApp, session: RunSession): void {
+  const { view, pack, building } = app;
   if (!view || !pack) return;
   if (building) {
     view.applyPoses(session.bodies(), true);
-    showValues(view, session);
+    if (!app.classroom.answersHidden) showValues(view, session);
   } else {
-    showRun(view, pack, session, designKind, true);
+    showRun(app, view, pack, session, true);
     view.tracePens();
   }
 }

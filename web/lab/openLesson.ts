@@ -170,10 +170,14 @@ function pageHost(app: LabApp, lesson: OpenLesson) {
   return {
     lang: () => app.lang,
     low: () => app.graphics.low,
+    answersHidden: () => app.classroom.answersHidden,
     status: (text: Telling, error?: boolean, done?: boolean) => {
       if (app.lesson === lesson) app.setStatus(text, error, done);
     },
     told: () => app.status.text,
+    picked: () => {
+      if (app.lesson === lesson) app.sheet.turnToPart();
+    },
     refresh: () => {
       if (app.lesson === lesson) app.refreshUi();
     },

@@ -7,8 +7,6 @@ import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/reso
 import type { RunSession } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
-import { answersHidden } from "../page/dom.ts";
-import type { DesignKindOnStage } from "../tools/design/onStage.ts";
 import { showValues } from "../tools/stage/runValues.ts";
 import type { StagePack } from "../tools/stage/stageScene.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
@@ -20,14 +18,14 @@ import type { OpenLesson } from "./openLesson.ts";
  * that was loaded knows none of them. With `grow` the picture widens when a body leaves it.
  */
 export function showRun(
+  { designKind, classroom }: LabApp,
   view: View3D,
   pack: LessonPack,
   session: RunSession,
-  kind: DesignKindOnStage | undefined,
   grow = false,
 ): void {
   view.applyPoses(session.bodies(), grow);
-  if (answersHidden()) {
+  if (classroom.answersHidden) {
     view.applyLamps(() => undefined);
     view.applySignals(() => 0);
     return;
@@ -43,7 +41,7 @@ export function showRun(
     view.applySignals(signal => logicSignalValue(logic, state, signal));
   }
   showValues(view, session);
-  const colours = kind?.colours;
+  const colours = designKind?.colours;
   const state = session.designState()?.design;
   const design = colours && state && designNow(pack, session);
   if (design) view.setColors(colours(design, state));
@@ -73,10 +71,12 @@ export function drawnPack(app: LabApp, { guided }: OpenLesson): StagePack {
     const shown = kind.shows === "state" || (kind.shows === "outcome" && showsOutcome(app));
     // light is part of the experiment; colours and a bent truss are its results
     const result = kind.shows === "outcome" || kind.colours || kind.scale;
+    const { answersHidden } = app.classroom;
     const state =
-      shown && !(result && answersHidden()) ? (session.designState()?.design ?? null) : null;
+      shown && !(result && answersHidden) ? (session.designState()?.design ?? null) : null;
     try {
-      return { scene: kind.scene(design, app.graphics.low, state), files: new Map() };
+      const picture = kind.scene(design, app.graphics.low, state, answersHidden);
+      return { scene: picture, files: new Map() };
     } catch (error) {
       console.warn("the design is shown as the lesson's own scene:", error);
     }
@@ -95,7 +95,7 @@ export function showOutcome(app: LabApp): void {
   const outcome: { deformationScale?: number } = app.session?.designState()?.design ?? {};
   const scale = outcome.deformationScale ?? 0;
   // with the answers hidden the design is drawn as it was built
-  if (scale <= 0 || answersHidden()) return;
+  if (scale <= 0 || app.classroom.answersHidden) return;
   app.setStatus(labText(app.lang, "st_scale", { k: formatPlainNumber(scale) }));
 }
 
@@ -133,9 +133,10 @@ export function redrawDesign(app: LabApp): void {
 }
 
 /** Lets the stage show where the lesson's own run is. */
-export function showGuidedRun({ view, lesson, designKind }: LabApp): void {
+export function showGuidedRun(app: LabApp): void {
+  const { view, lesson } = app;
   if (!view || !lesson) return;
-  showRun(view, lesson.pack, lesson.guided.session, designKind);
+  showRun(app, view, lesson.pack, lesson.guided.session);
   // a setting may have moved a body out of the picture
   view.grow();
 }

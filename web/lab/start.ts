@@ -207,16 +207,7 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     app.libraryOpen = true;
   }
 
-  app.sheet = new LessonSheet({
-    lang,
-    partSelected: () => {
-      if (!app.building && !app.refView) return;
-      if (app.building && app.editor?.picked === false) return;
-      app.sheet.show("controls");
-      // the card of the part before it may have been read to its end
-      app.sheet.scrollUp();
-    },
-  });
+  app.sheet = new LessonSheet(lang);
   app.classroom = new ClassroomBar({
     lang,
     // the library may cover the lesson

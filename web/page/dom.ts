@@ -24,11 +24,6 @@ export function setDisabled(element: HTMLButtonElement, disabled: boolean): void
   if (element.disabled !== disabled) element.disabled = disabled;
 }
 
-/** Whether a class is still guessing, so that nothing may tell what a run has shown. */
-export function answersHidden(): boolean {
-  return document.body.classList.contains("answers-hidden");
-}
-
 /**
  * Takes the focus out of a field, so that what was typed counts before anything else happens. A press
  * on a drawing doesn't do that by itself.

@@ -24,15 +24,8 @@ const unfoldingCards: Readonly<Record<string, SheetTab>> = {
   refCard: "task",
 };
 
-export interface SheetHost {
-  lang(): string;
-  /** The card of the selected part has appeared. */
-  partSelected(): void;
-}
-
 /** The panel beside the stage: its tabs, their marks for new content, and the notes in empty tabs. */
 export class LessonSheet {
-  private readonly host: SheetHost;
   private readonly tabs: TabListHandle;
   private readonly marked = new Set<SheetTab>();
   /** Cards that the sheet unfolded itself, whose next toggle means nothing. */
@@ -45,8 +38,7 @@ export class LessonSheet {
   private labels = "";
   private queued = false;
 
-  constructor(host: SheetHost) {
-    this.host = host;
+  constructor(private readonly lang: () => string) {
     for (const { tab, icon } of sheetTabs.values()) dressTab(byId(tab), icon);
     this.tabs = bindTabList(byId("panelTabs"), id => this.selected(id));
     this.tabs.select("tabTask");
@@ -61,11 +53,6 @@ export class LessonSheet {
       capture: true,
     });
     this.tabsFit.observe(byId("panelTabs"));
-    const selectedPart = byId("bSelectedCard");
-    new MutationObserver(changes => {
-      const appeared = changes.some(({ oldValue }) => oldValue !== null) && !selectedPart.hidden;
-      if (appeared) host.partSelected();
-    }).observe(selectedPart, { attributeFilter: ["hidden"], attributeOldValue: true });
     new MutationObserver(() => this.soon()).observe(byId("sheetBody"), {
       childList: true,
       subtree: true,
@@ -89,6 +76,13 @@ export class LessonSheet {
     this.show("task");
     this.scrollUp();
     this.toTop("sheet");
+  }
+
+  /** The learner has picked a part of the drawing, whose card is among the controls. */
+  turnToPart(): void {
+    this.show("controls");
+    // the card of the part before it may have been read to its end
+    this.scrollUp();
   }
 
   /** Shows the tab that holds the element. */
@@ -122,7 +116,7 @@ export class LessonSheet {
   }
 
   render(): void {
-    const text = (key: string) => labText(this.host.lang(), key);
+    const text = (key: string) => labText(this.lang(), key);
     for (const [tab, { tab: id }] of sheetTabs) {
       const marked = this.marked.has(tab);
       const part = (name: string) => byId(id).querySelector<HTMLElement>(`.${name}`)!;

@@ -1,5 +1,6 @@
 import { svg } from "lit-html";
-import { type Box, chooseLabelBox } from "../../tools/texts/svg.ts";
+import type { Box } from "../../tools/boards/boxes.ts";
+import { chooseLabelBox } from "../../tools/boards/labelRoom.ts";
 
 export interface LabelLine {
   text: string;

@@ -1,8 +1,8 @@
 import { nothing, render, svg } from "lit-html";
 import type { BoardTarget } from "../../tools/boards/boardTarget.ts";
 import { BoardView, type DragKind } from "../../tools/boards/boardView.ts";
+import type { Box } from "../../tools/boards/boxes.ts";
 import { circuitSymbol } from "../../tools/builders/circuit/circuitSymbols.ts";
-import type { Box } from "../../tools/texts/svg.ts";
 import type { SchematicLayout, SchematicPart } from "./circuitLayout.ts";
 import {
   drawLabel,

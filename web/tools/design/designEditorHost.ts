@@ -26,6 +26,7 @@ import type {
 import { EditorPlaces } from "../editing/places.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
 import { type DesignPicture, SceneFollower } from "../editing/sceneFollower.ts";
+import { SelectedCard } from "../editing/selectedCard.ts";
 import { StatusLine } from "../editing/statusLine.ts";
 import {
   commandButton,
@@ -96,6 +97,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private readonly panel: DesignKindPanel;
   private readonly tasks: DesignChallenges;
   private readonly line: StatusLine;
+  private readonly card: SelectedCard;
   /** The latest headless run; of another design than the present one until the learner rests. */
   private analysis: DesignAnalysis | undefined;
   private pieces: ReturnType<typeof setTimeout> | undefined;
@@ -107,12 +109,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private runDriver: RunDriver | undefined;
   /** The tick and state of the run at the last drawing, and whether it was playing. */
   private drawnMoment = "";
-  /** `picks` of the edit model at the last drawing of the card. */
-  private shownPicks = 0;
   /** `drops` of the edit model at its last change. */
   private knownDrops = 0;
-  /** False while the card shows a selection that the learner didn't make. */
-  picked = false;
   /** The report that the panel got last. */
   private reported: ShownReport = noReport;
   private finished: RunSession | undefined;
@@ -130,7 +128,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     () => this.hostApi.view(),
     () => this.picture(),
     // a scene that was loaded knows nothing of the run
-    view => this.runSession && showValues(view, this.runSession),
+    view => this.runSession && !this.answersHidden && showValues(view, this.runSession),
   );
 
   constructor(
@@ -152,6 +150,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     );
     this.tasks = new DesignChallenges(spec.challenges, saved?.challenges);
     this.panel = makePanel(this);
+    this.card = new SelectedCard(places, () => host.picked?.());
     this.line = new StatusLine((...said) => host.status(...said));
     this.model.onChange(designChanged => {
       if (this.model.refusal === null) this.line.settle("refusal");
@@ -164,6 +163,10 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
 
   get lang(): string {
     return this.hostApi.lang();
+  }
+
+  get answersHidden(): boolean {
+    return this.hostApi.answersHidden?.() ?? false;
   }
 
   get editor() {
@@ -302,27 +305,12 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     renderExamples(this.places.element("bExamples"), this.words("examples"), [
       { id: startOver, title: this.words("reset") },
     ]);
-    this.drawCard();
+    const { selected, picks } = panel.ed;
+    this.card.show(selected, picks, () => panel.selected() ?? undefined);
     render(this.results(), this.places.element("bResults"));
     const charted = panel.chart?.(this.places.element("chart")) ?? false;
     setHidden(this.places.element("chartCard"), !charted);
     if (charted) setText(this.places.element("hChart"), this.words("chart"));
-  }
-
-  private drawCard(): void {
-    const { picks } = this.panel.ed;
-    const content = this.panel.selected();
-    const card = this.places.element("bSelectedCard");
-    render(content ?? nothing, this.places.element("bSelected"));
-    if (picks !== this.shownPicks) {
-      this.picked = true;
-      // the page opens the card's tab when the card appears, so it has to appear again for each pick
-      setHidden(card, true);
-    } else if (card.hidden) {
-      this.picked = false;
-    }
-    this.shownPicks = picks;
-    setHidden(card, content === null);
   }
 
   private drawTools(): void {

@@ -3,10 +3,11 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
 import { labText } from "../../i18n/labTexts.ts";
-import { setHidden } from "../../page/dom.ts";
+import { clearCards } from "../editing/challengeCards.ts";
 import type { EditorContext, EditorHost } from "../editing/lessonEditor.ts";
 import { EditorPlaces } from "../editing/places.ts";
 import type { ReferenceView } from "../editing/referenceView.ts";
+import { SelectedCard } from "../editing/selectedCard.ts";
 import { viewTools } from "../editing/toolbar.ts";
 import { DesignModel, editorOptions } from "./designModel.ts";
 import type { DesignPanelModule } from "./onStage.ts";
@@ -32,6 +33,7 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
   private readonly host: EditorHost;
   private readonly design: () => DesignDocument;
   private readonly panel: DesignKindPanel;
+  private readonly card: SelectedCard;
   private drawn = { moment: "", at: 0 };
 
   constructor(
@@ -45,11 +47,16 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
     const options = editorOptions(pack);
     this.model = new DesignModel(options, design(), undefined, { frozen: true });
     this.panel = makePanel(this);
+    this.card = new SelectedCard(places, () => host.picked?.());
     this.model.onChange(() => this.drawCard());
   }
 
   get lang(): string {
     return this.host.lang();
+  }
+
+  get answersHidden(): boolean {
+    return this.host.answersHidden?.() ?? false;
   }
 
   get editor() {
@@ -71,8 +78,7 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
   unmount(): void {
     this.panel.unmount();
     render(nothing, this.places.element("editorBar"));
-    render(nothing, this.places.element("bSelected"));
-    setHidden(this.places.element("bSelectedCard"), true);
+    clearCards(this.places, ["bSelected"]);
   }
 
   translate(): void {
@@ -85,9 +91,8 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
 
   private drawCard(): void {
     if (!this.panel.editor) return;
-    const card = this.panel.selected();
-    render(card ?? nothing, this.places.element("bSelected"));
-    setHidden(this.places.element("bSelectedCard"), card === null);
+    const { selected, picks } = this.panel.ed;
+    this.card.show(selected, picks, () => this.panel.selected() ?? undefined);
   }
 
   refresh(): void {

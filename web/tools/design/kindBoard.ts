@@ -1,13 +1,15 @@
 import { svg } from "lit-html";
 import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
 import { type BoardOptions, BoardView } from "../boards/boardView.ts";
-import type { Box } from "../texts/svg.ts";
+import type { Box } from "../boards/boxes.ts";
 import type { KindEditModel } from "./kindEditModel.ts";
 import { noReport, type ShownReport, type TextVars } from "./panel.ts";
 
 /** How a board talks to the learner. */
 export interface BoardVoice {
   readonly lang: string;
+  /** Whether nothing may tell what a run has shown. */
+  readonly answersHidden: boolean;
   /** Runs an edit and tells the learner why if it is refused. */
   attempt<Result>(edit: () => Result): Result;
   say(key: string, vars?: TextVars): void;

@@ -89,6 +89,10 @@ export abstract class KindPanel<
     return this.ui.lang;
   }
 
+  get answersHidden(): boolean {
+    return this.ui.answersHidden ?? false;
+  }
+
   protected text(key: string, vars?: TextVars): string {
     return labText(this.lang, key, vars);
   }

@@ -20,7 +20,12 @@ export interface DesignKindOnStage {
   /** Fetches what the kind's editor is made of; without it, lessons of the kind are only guided. */
   panel?(): Promise<DesignPanelModule>;
   /** Draws the design, with the state of its run where `shows` asks for one. */
-  scene(design: DesignDocument, low: boolean, state?: DesignReport | null): StageScene;
+  scene(
+    design: DesignDocument,
+    low: boolean,
+    state?: DesignReport | null,
+    answersHidden?: boolean,
+  ): StageScene;
   /** The lesson opens on its drawing, because the 3D view shows little of this design. */
   drawingFirst?(design: DesignDocument): boolean;
   /** Whether the picture shows the state during a run, or only the final one. */

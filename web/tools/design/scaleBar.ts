@@ -1,7 +1,8 @@
 import { nothing, type SVGTemplateResult, svg } from "lit-html";
 import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
-import { type Box, chooseLabelBox, overlap } from "../texts/svg.ts";
+import { type Box, overlap } from "../boards/boxes.ts";
+import { chooseLabelBox } from "../boards/labelRoom.ts";
 import { type ScaleFormat, scaleStops, scaleTicks } from "./scaleLegend.ts";
 
 interface ScaleBarSpec {

@@ -21,6 +21,8 @@ export interface EditorHost {
   lang(): string;
   /** Whether drawings and scenes are to be cheap. */
   low?(): boolean;
+  /** Whether a class is still guessing, so that nothing may tell what a run has shown. */
+  answersHidden?(): boolean;
   /** The page's 3D view while this editor may draw into it. */
   view(): View3D | undefined;
   /** A function is asked again when the page changes its language. */
@@ -39,6 +41,8 @@ export interface EditorHost {
   running?(): boolean;
   /** The name that the author gives to a part of the design; empty where it has none. */
   partName?(id: string): string;
+  /** The learner has picked a thing, whose card the page may turn to. */
+  picked?(): void;
   /** Takes a mechanism that the editor has put together. */
   assembled?(design: object): void;
 }
@@ -94,8 +98,6 @@ export interface LessonEditor {
   readonly restoreRejected?: string | undefined;
   /** Whether the latest design has something to discuss: measured results or checked challenges. */
   readonly hasResults: boolean;
-  /** False while the lesson, and not the learner, has chosen the thing that the card tells about. */
-  readonly picked?: boolean;
   /** Why the challenge that was checked last is not met. */
   readonly openReason?: string | null;
   /** The mounted drawing that covers the stage; an editor without one works in the 3D view. */

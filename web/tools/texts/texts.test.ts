@@ -8,7 +8,6 @@ import {
   stripMinusOneSuffix,
   stripYesNoSuffix,
 } from "./specialValues.ts";
-import { chooseLabelBox } from "./svg.ts";
 
 test("every error code has a text, its own before its family's", () => {
   const cases = {
@@ -67,13 +66,4 @@ test("a word in place of a number may take the unit's place too", () => {
   expect(fill("It rises in {t} s.", true)).toBe("It rises in never.");
   expect(fill("It rises in {t} s.", false)).toBe("It rises in never s.");
   expect(fill("In {t} seconds, {u} m", true)).toBe("In never seconds, {u} m");
-});
-
-test("a label goes where it covers the least and stays in the frame", () => {
-  const frame = { x0: 0, y0: 0, x1: 10, y1: 10 };
-  const outside = { x0: 9, y0: 0, x1: 11, y1: 1 };
-  const taken = { x0: 0, y0: 0, x1: 2, y1: 1 };
-  expect(chooseLabelBox([taken, taken], [], frame)).toBe(0);
-  expect(chooseLabelBox([outside, taken], [taken], frame)).toBe(1);
-  expect(chooseLabelBox([], [], frame)).toBe(0);
 });

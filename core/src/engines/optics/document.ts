@@ -9,6 +9,7 @@ import {
   ref,
   tupleOf,
 } from "../../documents/common.ts";
+import { type DesignLists, type ListName, listMembers, listNames } from "../designLists.ts";
 
 /**
  * An optical bench seen from above, in centimetres with x to the right and y up, angles in degrees
@@ -102,24 +103,34 @@ export interface OpticsPolygon {
 }
 
 export const opticsLimits = {
-  sources: 8,
   /** The rays of one source. */
   rays: 16,
   /** The rays of all sources together. */
   totalRays: 64,
-  mirrors: 16,
-  lenses: 8,
-  blocks: 16,
-  screens: 8,
-  media: 8,
   /** The corners of one medium. */
   corners: 16,
-  materials: 8,
   /** The surfaces that one ray may meet. */
   events: 64,
   /** Centimetres along each side. */
   bench: 1000,
 } as const;
+
+export const opticsLists = {
+  materials: { item: ref("opMaterial"), most: 8, optional: true, frozen: true },
+  sources: { item: ref("opSource"), least: 1, most: 8 },
+  mirrors: { item: ref("opSegment"), most: 16, optional: true },
+  lenses: { item: ref("opLens"), most: 8, optional: true },
+  blocks: { item: ref("opBlock"), most: 16, optional: true },
+  screens: { item: ref("opSegment"), most: 8, optional: true },
+  media: { item: ref("opMedium"), most: 8, optional: true },
+} as const satisfies DesignLists<OpticsDesign>;
+
+/** The lists of what stands on the bench. Their things share one set of ids. */
+export type OpticsElementList = Exclude<ListName<OpticsDesign>, "materials">;
+/** In the order of the table. */
+export const opticsElementLists = listNames(opticsLists).filter(
+  (name): name is OpticsElementList => name !== "materials",
+);
 
 const segment: Members = {
   id: ref("id"),
@@ -129,6 +140,8 @@ const segment: Members = {
   length: ref("num"),
 };
 
+const lists = listMembers(opticsLists);
+
 /** The `optics` definition of the design schema and those that only it uses. */
 export const opticsDefinitions: Members = {
   optics: closed(
@@ -136,16 +149,9 @@ export const opticsDefinitions: Members = {
       schemaVersion: constant("0.1"),
       kind: constant("optics"),
       bench: closed({ width: ref("num"), height: ref("num") }, { n: ref("num") }),
-      sources: listOf(ref("opSource"), 1, opticsLimits.sources),
+      ...lists.required,
     },
-    {
-      materials: listOf(ref("opMaterial"), 0, opticsLimits.materials),
-      mirrors: listOf(ref("opSegment"), 0, opticsLimits.mirrors),
-      lenses: listOf(ref("opLens"), 0, opticsLimits.lenses),
-      blocks: listOf(ref("opBlock"), 0, opticsLimits.blocks),
-      screens: listOf(ref("opSegment"), 0, opticsLimits.screens),
-      media: listOf(ref("opMedium"), 0, opticsLimits.media),
-    },
+    lists.optional,
   ),
   opMaterial: closed(
     { id: ref("id"), n: ref("num") },

@@ -5,13 +5,13 @@ import {
   ids,
   integer,
   number,
-  objects,
   offered,
   operationsOf,
   tupleOf,
 } from "../../documents/common.ts";
 import type { Area, DesignEditing } from "../designKind.ts";
-import type { OpticsDesign } from "./document.ts";
+import { editedLists } from "../designLists.ts";
+import { type OpticsDesign, opticsElementLists, opticsLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const opticsOperations = [
@@ -45,36 +45,30 @@ export interface OpticsEditorOptions {
   maxLenses?: number;
 }
 
+const { materials, mirrors, lenses } = opticsLists;
+
 /** How lessons let learners edit designs of the kind `optics`. */
 export const opticsEditing: DesignEditing<OpticsDesign, OpticsEditorOptions> = {
   operations: opticsOperations,
-  patch: {
-    sources: objects(8),
-    mirrors: objects(16),
-    lenses: objects(8),
-    blocks: objects(16),
-    screens: objects(8),
-    media: objects(8),
-  },
+  patch: editedLists(opticsLists),
   schema: {
     opticsEditor: closed(operationsOf(opticsOperations), {
-      materials: ids(8),
+      materials: ids(materials.most),
       focals: offered(between(-1000, 1000)),
       mirrorLengths: offered(above(0, 1000), 4),
       lensLengths: offered(above(0, 1000), 4),
-      fixed: ids(64),
+      fixed: ids(opticsElementLists.reduce((sum, list) => sum + opticsLists[list].most, 0)),
       area: tupleOf(number, 4),
       grid: above(0, 100),
       angleStep: above(0, 90),
-      maxMirrors: integer(0, 16),
-      maxLenses: integer(0, 8),
+      maxMirrors: integer(0, mirrors.most),
+      maxLenses: integer(0, lenses.most),
     }),
   },
   checkOptions(options: OpticsEditorOptions, start: OpticsDesign, review) {
     const { operations, materials, focals, lensLengths, area } = options;
-    const { sources, mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = start;
     review.known(materials, "materials", start.materials, "material ");
-    const elements = [...sources, ...mirrors, ...lenses, ...blocks, ...screens, ...media];
+    const elements = opticsElementLists.flatMap<{ id: string }>(list => start[list] ?? []);
     review.known(options.fixed, "fixed", elements, "");
     review.needs(operations, [
       ["material", "materials", materials],
@@ -82,7 +76,7 @@ export const opticsEditing: DesignEditing<OpticsDesign, OpticsEditorOptions> = {
       ["add_mirror", "mirror lengths", options.mirrorLengths],
       ["add_lens", "lens lengths and focal lengths", lensLengths, focals],
     ]);
-    if (operations.includes("material") && media.length === 0) {
+    if (operations.includes("material") && !start.media?.length) {
       review.lacks("thing", "changing materials needs a medium on the bench");
     }
     if (!area) return;

@@ -1,6 +1,6 @@
 import { describeEngine } from "../../protocol/engine.ts";
 import { StaticDesignEngine } from "../designEngine.ts";
-import { type OpticsDesign, opticsLimits } from "./document.ts";
+import { type OpticsDesign, opticsLimits, opticsLists } from "./document.ts";
 import { opticsReport, opticsValues } from "./readings.ts";
 import { traceBench } from "./tracer.ts";
 import { validateOpticsDesign } from "./validate.ts";
@@ -20,7 +20,11 @@ export class OpticsEngine extends StaticDesignEngine<OpticsDesign> {
       "apertures",
       "screens",
     ],
-    limits: { maxBodies: 0, maxSensors: opticsLimits.screens, maxEvents: opticsLimits.events },
+    limits: {
+      maxBodies: 0,
+      maxSensors: opticsLists.screens.most,
+      maxEvents: opticsLimits.events,
+    },
   });
   protected readonly noun = "bench";
   protected readonly integratorRefusal = "a ray trace is static: integrator 'static'";

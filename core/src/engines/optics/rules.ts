@@ -1,6 +1,7 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
+import { frozenLists } from "../designLists.ts";
 import {
   byId,
   changedMembers,
@@ -11,12 +12,14 @@ import {
 } from "../editRules.ts";
 import {
   type OpticsDesign,
+  type OpticsElementList,
   type OpticsLens,
   type OpticsMedium,
   type OpticsPolygon,
   type OpticsSegment,
   opticsDefinitions,
-  opticsLimits,
+  opticsElementLists,
+  opticsLists,
 } from "./document.ts";
 import { type OpticsEditorOptions, opticsEditing } from "./editing.ts";
 import type { OpticsRefusal } from "./refusals.ts";
@@ -37,9 +40,6 @@ const fieldUnits = unitTable({
   n: "1",
 });
 
-const elementLists = ["sources", "mirrors", "lenses", "blocks", "screens", "media"] as const;
-type ElementList = (typeof elementLists)[number];
-
 /** How the laboratory handles designs of the kind `optics`. */
 export const opticsRules: DesignKindRules<OpticsDesign, OpticsEditorOptions> = {
   engine: "vornalis.optics",
@@ -59,38 +59,38 @@ const totals = unitTable({
   rays_limited: "1",
   tir_count: "1",
 });
-const screenUnits = unitTable({
-  hits: "1",
-  hit: "1",
-  spot_center: "cm",
-  spot_width: "cm",
-  hit_angle: "deg",
-});
-const surfaceUnits = unitTable({ incidence: "deg", outgoing: "deg", events: "1" });
-const lensUnits = unitTable({ deflection: "deg" });
-const mediumUnits = unitTable({ tir: "1", critical_angle: "deg" });
-const sourceUnits = unitTable({
-  path_length: "cm",
-  end_x: "cm",
-  end_y: "cm",
-  focus_x: "cm",
-  focus_y: "cm",
-  focus_spread: "cm",
-  exit_angle: "deg",
-});
+const atSurfaces = { incidence: "deg", outgoing: "deg", events: "1" };
+
+/** The values that are measured at each thing of a list. */
+const elementUnits: Readonly<Record<OpticsElementList, ReadonlyMap<string, string>>> = {
+  sources: unitTable({
+    path_length: "cm",
+    end_x: "cm",
+    end_y: "cm",
+    focus_x: "cm",
+    focus_y: "cm",
+    focus_spread: "cm",
+    exit_angle: "deg",
+  }),
+  mirrors: unitTable(atSurfaces),
+  lenses: unitTable({ ...atSurfaces, deflection: "deg" }),
+  blocks: unitTable({}),
+  screens: unitTable({
+    hits: "1",
+    hit: "1",
+    spot_center: "cm",
+    spot_width: "cm",
+    hit_angle: "deg",
+  }),
+  media: unitTable({ ...atSurfaces, tir: "1", critical_angle: "deg" }),
+};
 
 function opticsValueUnit(design: OpticsDesign, key: string): DesignValueInfo | null {
-  const { sources, mirrors, lenses, screens, media } = design;
-  return findValueUnit(key, totals, [
-    { units: screenUnits, applyTo: id => hasId(screens, id) },
-    {
-      units: surfaceUnits,
-      applyTo: id => [mirrors, lenses, media].some(elements => hasId(elements, id)),
-    },
-    { units: lensUnits, applyTo: id => hasId(lenses, id) },
-    { units: mediumUnits, applyTo: id => hasId(media, id) },
-    { units: sourceUnits, applyTo: id => hasId(sources, id) },
-  ]);
+  const elements = opticsElementLists.map(list => ({
+    units: elementUnits[list],
+    applyTo: (id: string) => hasId(design[list], id),
+  }));
+  return findValueUnit(key, totals, elements);
 }
 
 function opticsEditProblems(
@@ -99,14 +99,17 @@ function opticsEditProblems(
   task: OpticsEditorOptions,
 ): OpticsRefusal[] {
   const problems: OpticsRefusal[] = [
-    ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "bench", "materials"]),
-    ...elementLists.flatMap(list => listProblems(list, lesson, edited, task)),
+    ...frozenMemberProblems(lesson, edited, [
+      ...(["kind", "schemaVersion", "bench"] as const),
+      ...frozenLists(opticsLists),
+    ]),
+    ...opticsElementLists.flatMap(list => listProblems(list, lesson, edited, task)),
   ];
   const { mirrors = [], lenses = [] } = edited;
-  if (mirrors.length > (task.maxMirrors ?? opticsLimits.mirrors)) {
+  if (mirrors.length > (task.maxMirrors ?? opticsLists.mirrors.most)) {
     problems.push(refusal("more mirrors than the task allows", "maxMirrors"));
   }
-  if (lenses.length > (task.maxLenses ?? opticsLimits.lenses)) {
+  if (lenses.length > (task.maxLenses ?? opticsLists.lenses.most)) {
     problems.push(refusal("more lenses than the task allows", "maxLenses"));
   }
   const { area } = task;
@@ -131,7 +134,7 @@ type AnyElement = { id: string } & Partial<
 >;
 
 function listProblems(
-  list: ElementList,
+  list: OpticsElementList,
   lesson: OpticsDesign,
   edited: OpticsDesign,
   task: OpticsEditorOptions,

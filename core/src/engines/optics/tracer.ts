@@ -1,6 +1,8 @@
+import { type ByList, fromEachThing } from "../designLists.ts";
 import { roundReading } from "../readings.ts";
 import {
   type OpticsDesign,
+  type OpticsElementList,
   type OpticsLens,
   type OpticsSegment,
   type OpticsSource,
@@ -99,7 +101,8 @@ export function traceBench(design: OpticsDesign): BenchTrace {
     corners: mediumCorners(medium),
     n: indices.get(medium.material)!,
   }));
-  const tracer = new Tracer(surfacesOf(design, regions), regions, bench.n ?? 1);
+  const met = [...fromEachThing(design, surfaces).flat(), ...borders(bench)];
+  const tracer = new Tracer(met, regions, bench.n ?? 1);
   for (const { id } of screens) tracer.hits.set(id, []);
   for (const source of design.sources) {
     for (const [start, heading] of starts(source)) tracer.trace(source.id, start, heading);
@@ -267,34 +270,35 @@ class Tracer implements BenchTrace {
   }
 }
 
-/** Everything a ray can meet. When it meets two at once, the earlier one in the list counts. */
-function surfacesOf(design: OpticsDesign, media: readonly Medium[]): Surface[] {
-  const { mirrors = [], lenses = [], blocks = [], screens = [] } = design;
-  const { width, height } = design.bench;
-  return [
-    ...mirrors.map(element => ({ kind: "mirror" as const, element, ends: segmentEnds(element) })),
-    ...lenses.map(element => ({ kind: "lens" as const, element, ends: segmentEnds(element) })),
-    ...blocks.flatMap(element => {
-      const [a, b] = segmentEnds(element);
-      const { x, y, angle, gap } = element;
-      if (gap === undefined) return { kind: "block" as const, element, ends: [a, b] as const };
-      const [c, d] = segmentEnds({ id: element.id, x, y, angle, length: gap });
-      return [
-        { kind: "block" as const, element, ends: [a, c] as const },
-        { kind: "block" as const, element, ends: [d, b] as const },
-      ];
-    }),
-    ...screens.map(element => ({ kind: "screen" as const, element, ends: segmentEnds(element) })),
-    ...media.flatMap(element =>
-      outline(element.corners).map(ends => ({ kind: "medium" as const, element, ends })),
-    ),
-    ...outline([
-      [0, 0],
-      [width, 0],
-      [width, height],
-      [0, height],
-    ]).map(ends => ({ kind: "border" as const, ends })),
+/** What a ray can meet of each thing. When it meets two surfaces at once, the earlier one counts. */
+const surfaces: ByList<OpticsDesign, Surface[], OpticsElementList> = {
+  mirrors: element => [{ kind: "mirror", element, ends: segmentEnds(element) }],
+  lenses: element => [{ kind: "lens", element, ends: segmentEnds(element) }],
+  blocks: element => {
+    const [a, b] = segmentEnds(element);
+    const { id, x, y, angle, gap } = element;
+    if (gap === undefined) return [{ kind: "block", element, ends: [a, b] }];
+    const [c, d] = segmentEnds({ id, x, y, angle, length: gap });
+    return [
+      { kind: "block", element, ends: [a, c] },
+      { kind: "block", element, ends: [d, b] },
+    ];
+  },
+  screens: element => [{ kind: "screen", element, ends: segmentEnds(element) }],
+  media: element =>
+    outline(mediumCorners(element)).map(ends => ({ kind: "medium", element, ends })),
+  // light passes the other sources
+  sources: () => [],
+};
+
+function borders({ width, height }: OpticsDesign["bench"]): Surface[] {
+  const corners: Point[] = [
+    [0, 0],
+    [width, 0],
+    [width, height],
+    [0, height],
   ];
+  return outline(corners).map(ends => ({ kind: "border", ends }));
 }
 
 /** Where a source's rays begin and in which direction. */

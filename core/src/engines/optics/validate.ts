@@ -1,20 +1,18 @@
 import { outOfBounds } from "../../protocol/refusal.ts";
-import {
-  inRange,
-  outside,
-  requireLists,
-  requireRange,
-  takeId,
-  type ValueRange,
-} from "../designChecks.ts";
+import { inRange, outside, requireRange, takeId, type ValueRange } from "../designChecks.ts";
 import { isPositive } from "../designEngine.ts";
+import { fromEachThing, requireDesignLists } from "../designLists.ts";
 import {
   type OpticsBlock,
   type OpticsDesign,
+  type OpticsElementList,
   type OpticsLens,
   type OpticsMedium,
+  type OpticsSegment,
   type OpticsSource,
+  opticsElementLists,
   opticsLimits,
+  opticsLists,
 } from "./document.ts";
 import {
   mediumCorners,
@@ -47,16 +45,8 @@ export function validateOpticsDesign(design: OpticsDesign): void {
   if (bench.n !== undefined && !inRange(bench.n, indexRange)) {
     refuseOptics("the bench's refractive index is 1 to 3", "bench/n", outside(indexRange));
   }
-  const {
-    sources = [],
-    mirrors = [],
-    lenses = [],
-    blocks = [],
-    screens = [],
-    media = [],
-    materials = [],
-  } = design;
-  requireLists({ sources, mirrors, lenses, blocks, screens, media, materials }, opticsLimits);
+  requireDesignLists(design, opticsLists);
+  const { sources, materials = [] } = design;
   if (sources.length === 0)
     refuseOptics("a bench needs at least one light source", "sources", "needsOne");
 
@@ -74,26 +64,60 @@ export function validateOpticsDesign(design: OpticsDesign): void {
   });
 
   const taken = new Set<string>();
-  const takeElementId = (element: { id: string }, place: string) =>
-    takeId(taken, element, "ids must be unique names (a-z, 0-9, _)", place);
+  for (const list of opticsElementLists) {
+    design[list]?.forEach((element, i) => {
+      takeId(taken, element, "ids must be unique names (a-z, 0-9, _)", `${list}/${i}`);
+    });
+  }
+  const { width, height } = bench;
   const onBench = ([x, y]: Point) =>
-    inRange(x, [-1e-9, bench.width + 1e-9]) && inRange(y, [-1e-9, bench.height + 1e-9]);
-
-  let rays = 0;
-  sources.forEach((source, i) => {
-    const place = `sources/${i}`;
-    takeElementId(source, place);
-    const { id, type, x, y, angle } = source;
-    if (!["ray", "beam", "point"].includes(type)) {
-      refuseOptics("a source is a ray, a beam or a point", `${place}/type`);
+    inRange(x, [-1e-9, width + 1e-9]) && inRange(y, [-1e-9, height + 1e-9]);
+  const checkLine = (element: OpticsSegment, place: string) => {
+    const { id, angle, length } = element;
+    if (!Number.isFinite(angle) || !isPositive(length)) {
+      refuseOptics(`'${id}' needs a direction and a length above 0`, place, "positive");
     }
-    if (!onBench([x, y]) || !Number.isFinite(angle)) {
-      refuseOptics(`source '${id}' needs a place on the bench and a direction`, place, "offBench");
-    }
-    checkRays(source, place, bench.width + bench.height);
-    rays += rayCount(source);
+    if (!segmentEnds(element).every(onBench))
+      refuseOptics(`'${id}' must lie on the bench`, place, "offBench");
+  };
+  fromEachThing<OpticsDesign, void, OpticsElementList>(design, {
+    sources(source, place) {
+      const { id, type, x, y, angle } = source;
+      if (!["ray", "beam", "point"].includes(type)) {
+        refuseOptics("a source is a ray, a beam or a point", `${place}/type`);
+      }
+      if (!onBench([x, y]) || !Number.isFinite(angle)) {
+        refuseOptics(
+          `source '${id}' needs a place on the bench and a direction`,
+          place,
+          "offBench",
+        );
+      }
+      checkRays(source, place, width + height);
+    },
+    mirrors: checkLine,
+    lenses(lens, place) {
+      checkLine(lens, place);
+      checkFocal(lens, place);
+    },
+    blocks(block, place) {
+      checkLine(block, place);
+      checkGap(block, place);
+    },
+    screens: checkLine,
+    media(medium, place) {
+      const { id, material } = medium;
+      if (!materialIds.has(material)) {
+        refuseOptics(
+          `medium '${id}': material '${material}' does not exist`,
+          `${place}/material`,
+          "missing",
+        );
+      }
+      checkShape(medium, place, onBench);
+    },
   });
-  if (rays > opticsLimits.totalRays) {
+  if (sources.reduce((sum, source) => sum + rayCount(source), 0) > opticsLimits.totalRays) {
     refuseOptics(
       `more than ${opticsLimits.totalRays} rays`,
       "sources",
@@ -101,53 +125,7 @@ export function validateOpticsDesign(design: OpticsDesign): void {
       "limit_exceeded",
     );
   }
-
-  for (const [name, elements] of Object.entries({ mirrors, lenses, blocks, screens })) {
-    elements.forEach((element, i) => {
-      const place = `${name}/${i}`;
-      takeElementId(element, place);
-      const { id, angle, length } = element;
-      if (!Number.isFinite(angle) || !isPositive(length)) {
-        refuseOptics(`'${id}' needs a direction and a length above 0`, place, "positive");
-      }
-      if (!segmentEnds(element).every(onBench))
-        refuseOptics(`'${id}' must lie on the bench`, place, "offBench");
-      if (name === "lenses") checkFocal(element as OpticsLens, place);
-      if (name === "blocks") checkGap(element, place);
-    });
-  }
-
-  const earlier: { id: string; corners: Point[] }[] = [];
-  media.forEach((medium, i) => {
-    const place = `media/${i}`;
-    takeElementId(medium, place);
-    const { id, material } = medium;
-    if (!materialIds.has(material)) {
-      refuseOptics(
-        `medium '${id}': material '${material}' does not exist`,
-        `${place}/material`,
-        "missing",
-      );
-    }
-    checkShape(medium, place, onBench);
-    const corners = mediumCorners(medium);
-    if (!corners.every(onBench))
-      refuseOptics(`medium '${id}' must lie on the bench`, place, "offBench");
-    const sides = outline(corners);
-    if (sides.some((side, k) => sides.slice(k + 1).some(other => segmentsCross(side, other)))) {
-      refuseOptics(`medium '${id}': its edges cross each other`, place, "overlap");
-    }
-    for (const other of earlier) {
-      if (overlap(corners, other.corners)) {
-        refuseOptics(
-          `media '${other.id}' and '${id}' overlap: a point would be in two materials`,
-          place,
-          "twoMaterials",
-        );
-      }
-    }
-    earlier.push({ id, corners });
-  });
+  checkOverlaps(design.media ?? []);
 }
 
 /** How many rays a source sends. */
@@ -211,14 +189,40 @@ function checkShape(medium: OpticsMedium, place: string, onBench: (point: Point)
         "offBench",
       );
     }
-    return;
+  } else {
+    const { x, y, w, h, angle = 0 } = medium;
+    const rectangle =
+      shape === "rect" && isPositive(w) && isPositive(h) && [x, y, angle].every(Number.isFinite);
+    if (!rectangle) {
+      refuseOptics(`medium '${id}' is a rectangle (x, y, w, h) or a polygon`, place);
+    }
   }
-  const { x, y, w, h, angle = 0 } = medium;
-  const rectangle =
-    shape === "rect" && isPositive(w) && isPositive(h) && [x, y, angle].every(Number.isFinite);
-  if (!rectangle) {
-    refuseOptics(`medium '${id}' is a rectangle (x, y, w, h) or a polygon`, place);
+  const corners = mediumCorners(medium);
+  if (!corners.every(onBench))
+    refuseOptics(`medium '${id}' must lie on the bench`, place, "offBench");
+  const sides = outline(corners);
+  if (sides.some((side, k) => sides.slice(k + 1).some(other => segmentsCross(side, other)))) {
+    refuseOptics(`medium '${id}': its edges cross each other`, place, "overlap");
   }
+}
+
+/** A point of the bench is in one material at the most. */
+function checkOverlaps(media: readonly OpticsMedium[]): void {
+  const earlier: { id: string; corners: Point[] }[] = [];
+  media.forEach((medium, i) => {
+    const { id } = medium;
+    const corners = mediumCorners(medium);
+    for (const other of earlier) {
+      if (overlap(corners, other.corners)) {
+        refuseOptics(
+          `media '${other.id}' and '${id}' overlap: a point would be in two materials`,
+          `media/${i}`,
+          "twoMaterials",
+        );
+      }
+    }
+    earlier.push({ id, corners });
+  });
 }
 
 function overlap(a: Point[], b: Point[]): boolean {

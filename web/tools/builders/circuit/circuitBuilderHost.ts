@@ -22,7 +22,6 @@ import type {
 import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
 import type {
@@ -79,7 +78,7 @@ export class CircuitBuilderHost implements LessonEditor {
     () => this.context.host.view(),
     () => {
       const { model, builder, outcome } = this;
-      const readings = answersHidden() ? null : outcome?.readings;
+      const readings = this.answersHidden ? null : outcome?.readings;
       return { scene: circuitScene(model.design, builder, readings ?? null) };
     },
     view => this.showFlows(view),
@@ -100,7 +99,7 @@ export class CircuitBuilderHost implements LessonEditor {
     this.challenges = { ...saved?.challenges };
     this.line = new StatusLine((...said) => host.status(...said));
     this.texts = new CircuitTexts(pack, host.lang, this.model);
-    this.panel = new CircuitPanel(this.model, this.texts, places);
+    this.panel = new CircuitPanel(this.model, this.texts, places, () => host.picked?.());
     this.compiled = this.compile();
     this.model.onChange(designChanged => {
       if (!this.model.placing && !this.model.pending) this.line.settle("hint");
@@ -406,9 +405,13 @@ export class CircuitBuilderHost implements LessonEditor {
     if (this.editor) this.scene.changed();
   }
 
+  private get answersHidden(): boolean {
+    return this.context.host.answersHidden?.() ?? false;
+  }
+
   private showFlows(view: View3D): void {
     const { compiled, outcome, builder, model } = this;
-    if (!outcome || answersHidden()) return;
+    if (!outcome || this.answersHidden) return;
     view.setFlows(circuitFlows(model.design, builder, compiled, outcome.readings));
   }
 

@@ -1,7 +1,5 @@
 import type { CircuitPart, CircuitPartType } from "../../../../core/src/lesson/builderTasks.ts";
-import { type Box, overlap } from "../../texts/svg.ts";
-
-type Point = readonly [x: number, y: number];
+import { type Box, boxOfAll, overlap, type Point } from "../../boards/boxes.ts";
 
 /** How far a symbol reaches on either side of its middle line, in board units. */
 export const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
@@ -25,6 +23,8 @@ export interface PlacedText {
   /** The first line's foot. */
   y: number;
   anchor: "start" | "middle" | "end";
+  /** The room that the text takes. */
+  box: Box;
 }
 
 export interface PlacedWords {
@@ -34,11 +34,13 @@ export interface PlacedWords {
 }
 
 /** `worse` says how much else would have to be covered for this spot to be taken. */
-type Spot = PlacedText & { box: Box; worse: number };
+type Spot = PlacedText & { worse: number };
 
-const letterWidth = 0.62; // of a bold letter's size
+type Line = readonly [Point, Point];
+
+const letterWidth = 0.64; // of a bold letter's size
 const lineHeight = 1.25;
-const dash = 0.5; // board units; a wire is kept clear of in pieces of this length
+const beyondEnds = 1.3; // board units from a part's middle to what stands beyond its terminals
 
 /**
  * Finds room for the words at all parts. Usually a name stands over its part and the results under
@@ -47,29 +49,33 @@ const dash = 0.5; // board units; a wire is kept clear of in pieces of this leng
  */
 export function placeWords(
   all: readonly PartWords[],
-  wires: readonly (readonly [Point, Point])[],
+  wires: readonly Line[],
   size: number,
   sheet: Box,
 ): Map<string, PlacedWords> {
-  const things = [...all.map(({ part }) => bodyOf(part)), ...wires.flatMap(pieces)];
-  const texts: Box[] = [];
-  const find = (spots: readonly Spot[], needed: boolean): Spot | undefined => {
-    const spot = bestOf(spots, texts, things, sheet);
-    const hidden = spot && texts.some(text => overlap(text, spot.box) > 0.05 * areaOf(spot.box));
+  const symbols = all.map(({ part }) => ({ of: part.id, box: bodyOf(part) }));
+  const texts: { of: string; box: Box }[] = [];
+  const find = (part: CircuitPart, spots: readonly Spot[], needed: boolean): Spot | undefined => {
+    // words of two parts right under each other would be read as one text
+    const words = texts.map(({ of, box }) => (of === part.id ? box : grown(box, 0.35 * size)));
+    const others = symbols.filter(({ of }) => of !== part.id).map(({ box }) => box);
+    const own = symbols.find(({ of }) => of === part.id)!.box;
+    const spot = bestOf(spots, { words, own, others, wires, sheet });
+    const hidden = spot && words.some(text => overlap(text, spot.box) > 0.05 * areaOf(spot.box));
     if (!spot || (hidden && !needed)) return undefined;
-    texts.push(spot.box);
+    texts.push({ of: part.id, box: spot.box });
     return spot;
   };
   const names = all.map(({ part, name, value }) => {
     const whole = [[`${name} ${value}`], [name, value]];
     const spots = whole.flatMap((lines, i) => spotsFor(part, lines, size, 0, 0.15 * i));
-    return find([...spots, ...spotsFor(part, [name], size, 0, 0.4)], true)!;
+    return find(part, [...spots, ...spotsFor(part, [name], size, 0, 0.4)], true)!;
   });
   const placed = all.map(({ part, results }, i): [string, PlacedWords] => {
     const spots = results.flatMap((_, left) =>
       spotsFor(part, results.slice(0, results.length - left), size, 1, 0.15 * left),
     );
-    return [part.id, { name: names[i]!, results: find(spots, false) }];
+    return [part.id, { name: names[i]!, results: find(part, spots, false) }];
   });
   return new Map(placed);
 }
@@ -78,31 +84,40 @@ export function placeWords(
 export const linesOf = ({ lines, y }: PlacedText, size: number) =>
   lines.map((line, i) => [line, y + i * lineHeight * size] as const);
 
-/** The spot that covers the least for its size. */
-function bestOf(
-  spots: readonly Spot[],
-  texts: readonly Box[],
-  things: readonly Box[],
-  sheet: Box,
-): Spot | undefined {
-  const around = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity };
-  for (const { box } of spots) {
-    around.x0 = Math.min(around.x0, box.x0);
-    around.y0 = Math.min(around.y0, box.y0);
-    around.x1 = Math.max(around.x1, box.x1);
-    around.y1 = Math.max(around.y1, box.y1);
-  }
-  // only the wires near the part are compared, since a board may have a thousand pieces
-  const near = things.filter(thing => overlap(thing, around) > 0);
+interface Around {
+  words: readonly Box[];
+  own: Box;
+  others: readonly Box[];
+  wires: readonly Line[];
+  sheet: Box;
+}
+
+/** The spot that covers the least for its size and is read as its own part's. */
+function bestOf(spots: readonly Spot[], around: Around): Spot | undefined {
+  const { own, sheet } = around;
+  // only what is near is compared, since a board may have hundreds of wires
+  const reach = boxOfAll(spots.map(({ box }) => box));
+  const near = (box: Box) => overlap(box, reach) > 0;
+  const [words, others] = [around.words.filter(near), around.others.filter(near)];
+  const wires = around.wires.filter(wire => lengthInside(wire, reach) > 0);
   let best: Spot | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const spot of spots) {
     if (spot.worse >= least) continue;
-    const covered = (boxes: readonly Box[]) =>
-      boxes.reduce((sum, box) => sum + overlap(box, spot.box), 0) / areaOf(spot.box);
-    const outside = 1 - covered([sheet]);
+    const { box } = spot;
+    const area = areaOf(box);
     // words over words can't be read, over a line they can
-    const cost = spot.worse + 4 * (covered(texts) + outside) + 2 * covered(near);
+    let cost = spot.worse + 4 * (1 - overlap(sheet, box) / area) + (2 * overlap(own, box)) / area;
+    for (const other of words) cost += (4 * overlap(other, box)) / area;
+    for (const other of others) {
+      cost += (2 * overlap(other, box)) / area;
+      if (gapBetween(other, box) < gapBetween(own, box)) cost += 1;
+    }
+    for (const wire of wires) {
+      if (cost >= least) break;
+      const length = lengthInside(wire, box);
+      if (length > 0) cost += 0.4 + length / (box.x1 - box.x0);
+    }
     if (cost < least) [best, least] = [spot, cost];
   }
   return best;
@@ -130,21 +145,22 @@ function spotsFor(
     x: left + (anchor === "start" ? 0 : anchor === "end" ? width : width / 2),
     box: { x0: left - gap, y0: upper, x1: left + width + gap, y1: upper + height },
   });
-  if (rot % 180 !== 0) {
-    const upper = y + size * (row * lineHeight - 0.5);
-    return [
-      spot(x + near + 0.15, upper, "start", 0),
-      spot(x - far - 0.15 - width, upper, "end", 0.1),
-    ];
-  }
+  const beside = (right: number, left: number, upper: number, more: number) => [
+    spot(x + right, upper, "start", more),
+    spot(x - left - width, upper, "end", more + 0.1),
+  ];
+  const upper = y + size * (row * lineHeight - 0.5);
+  if (rot % 180 !== 0) return beside(near + 0.15, far + 0.15, upper, 0);
   const heights = [y - near - 0.1 - height, y + far + 0.1];
   if (row === 1) heights.reverse();
   // a wire that leaves the part at a slant passes by one of its corners
-  return heights.flatMap((upper, i) =>
+  const asides = heights.flatMap((upper, i) =>
     [0, 0.35, -0.35, 0.7, -0.7].map(aside =>
       spot(x + aside - width / 2, upper, "middle", 0.1 * i + 0.06 * Math.abs(aside)),
     ),
   );
+  // between two wires that go up or down there may be no room
+  return [...asides, ...beside(beyondEnds, beyondEnds, upper, 0.12)];
 }
 
 /**
@@ -164,14 +180,25 @@ function bodyOf(part: CircuitPart): Box {
     : { x0: x - far, x1: x + near, y0: y - 0.7, y1: y + 0.7 };
 }
 
-function pieces([[ax, ay], [bx, by]]: readonly [Point, Point]): Box[] {
+/** How much of a straight line lies inside a box. */
+function lengthInside([[ax, ay], [bx, by]]: Line, { x0, y0, x1, y1 }: Box): number {
+  if (Math.max(ax, bx) <= x0 || Math.min(ax, bx) >= x1) return 0;
+  if (Math.max(ay, by) <= y0 || Math.min(ay, by) >= y1) return 0;
   const [dx, dy] = [bx - ax, by - ay];
-  const count = Math.max(1, Math.ceil(Math.hypot(dx, dy) / dash));
-  return Array.from({ length: count }, (_, i) => {
-    const [x, y] = [ax + (dx * (i + 0.5)) / count, ay + (dy * (i + 0.5)) / count];
-    const [w, h] = [Math.abs(dx) / count / 2 + 0.04, Math.abs(dy) / count / 2 + 0.04];
-    return { x0: x - w, x1: x + w, y0: y - h, y1: y + h };
-  });
+  // the shares of the line at which it enters and leaves, across and upright
+  const [left, right] = dx === 0 ? [0, 1] : [(x0 - ax) / dx, (x1 - ax) / dx];
+  const [top, bottom] = dy === 0 ? [0, 1] : [(y0 - ay) / dy, (y1 - ay) / dy];
+  const enters = Math.max(0, Math.min(left, right), Math.min(top, bottom));
+  const leaves = Math.min(1, Math.max(left, right), Math.max(top, bottom));
+  return Math.max(0, leaves - enters) * Math.hypot(dx, dy);
 }
+
+const grown = ({ x0, y0, x1, y1 }: Box, by: number): Box => ({
+  ...{ x0, y0: y0 - by },
+  ...{ x1, y1: y1 + by },
+});
+
+const gapBetween = (a: Box, b: Box) =>
+  Math.hypot(Math.max(0, a.x0 - b.x1, b.x0 - a.x1), Math.max(0, a.y0 - b.y1, b.y0 - a.y1));
 
 const areaOf = ({ x0, y0, x1, y1 }: Box) => (x1 - x0) * (y1 - y0);

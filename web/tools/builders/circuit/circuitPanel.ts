@@ -38,8 +38,9 @@ export class CircuitPanel {
     private readonly model: CircuitEditModel,
     private readonly texts: CircuitTexts,
     private readonly places: EditorPlaces,
+    picked?: () => void,
   ) {
-    this.card = new SelectedCard(places);
+    this.card = new SelectedCard(places, picked);
   }
 
   render(state: CircuitPanelState): void {

@@ -17,7 +17,6 @@ import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import type { Release } from "../../boards/boardView.ts";
 import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
@@ -117,7 +116,7 @@ export class LogicEditor implements LessonEditor {
       saved?.challenges ?? {},
       met => this.tellMet(met),
     );
-    this.panel = new LogicPanel(this, this.texts, places);
+    this.panel = new LogicPanel(this, this.texts, places, () => host.picked?.());
     this.analysed = this.model.design;
     this.analysis = this.analyse();
     this.model.onChange(designChanged => {
@@ -191,10 +190,14 @@ export class LogicEditor implements LessonEditor {
     this.translate();
   }
 
+  private get answersHidden(): boolean {
+    return this.context.host.answersHidden?.() ?? false;
+  }
+
   /** Names a thing for the screen reader, with its signal. */
   private describe({ kind, id = "", part = "", port = "" }: BoardTarget): string {
     const { texts, model } = this;
-    const shown = answersHidden() ? undefined : this.shown();
+    const shown = this.answersHidden ? undefined : this.shown();
     const withBit = (name: string, signal: string) => {
       const bit = shown ? logicSignalValue(shown.doc, shown.state, signal) : Number.NaN;
       return Number.isNaN(bit) ? name : `${name}: ${bit}`;
@@ -554,7 +557,7 @@ export class LogicEditor implements LessonEditor {
     const pending = shown?.session?.pending ?? {};
     const view =
       this.scene.stands && this.chosenView === "3d" ? this.context.host.view() : undefined;
-    const hidden = answersHidden();
+    const hidden = this.answersHidden;
     const from = [
       ...[shown?.doc, shown?.state, hidden, view && this.scene.drawn],
       ...[[...flashes].join(), JSON.stringify(pending)],

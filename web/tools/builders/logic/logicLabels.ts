@@ -8,7 +8,9 @@ import {
 import { logicPartPorts } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
 import { clamp } from "../../../../core/src/protocol/math.ts";
-import { type Box, boxAround, chooseLabelBox, overlap, wrapText } from "../../texts/svg.ts";
+import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
+import { chooseLabelBox } from "../../boards/labelRoom.ts";
+import { wrapText } from "../../texts/svg.ts";
 
 export interface LabelledPart {
   part: LogicPart;

@@ -36,8 +36,9 @@ export class LogicPanel {
     private readonly editor: LogicEditor,
     private readonly texts: LogicTexts,
     private readonly places: EditorPlaces,
+    picked?: () => void,
   ) {
-    this.card = new SelectedCard(places);
+    this.card = new SelectedCard(places, picked);
   }
 
   open(): void {

@@ -126,7 +126,7 @@ export class MechanismEditor implements LessonEditor {
       edit: (change: () => void) => this.edit(change),
     };
     this.tools = new MechanismTools(model, this.texts, commands, places);
-    this.panel = new MechanismPanel(model, this.texts, commands, places);
+    this.panel = new MechanismPanel(model, this.texts, commands, places, () => host.picked?.());
     this.gestures = new MechanismGestures(model, {
       view: () => this.view3d,
       running: () => this.running,

@@ -89,8 +89,9 @@ export class MechanismPanel {
     private readonly texts: MechanismTexts,
     private readonly commands: PanelCommands,
     private readonly places: EditorPlaces,
+    picked?: () => void,
   ) {
-    this.card = new SelectedCard(places);
+    this.card = new SelectedCard(places, picked);
   }
 
   render(state: MechanismPanelState): void {

@@ -1,6 +1,5 @@
 import { nothing, render, svg } from "lit-html";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { wrapText } from "../../texts/svg.ts";
@@ -277,7 +276,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
         y1: middle,
         lines: outputs,
         // before the result may be seen, the scale must not give it away
-        range: answersHidden()
+        range: words.answersHidden
           ? outputRange(ed.design)
           : outputRange(ed.design, frozen ? output : response.output, before?.output ?? []),
         unit: words.quantityUnit(),

@@ -14,7 +14,6 @@ import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyPose } from "../../../../core/src/run/session.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/controlLoop.css?url";
 import { type ChartSeries, lineChart } from "../../charts/lineChart.ts";
 import {
@@ -557,7 +556,7 @@ export class ControlPanel
   /** The state that the 3D plant shows: that of a run or a check that the learner has started. */
   private get shownState(): ControlReport | null {
     const { state, running, checked } = this.report;
-    return (running || checked) && !answersHidden() ? state : null;
+    return (running || checked) && !this.answersHidden ? state : null;
   }
 
   override scene(design: ControlDesign, low: boolean): DesignScene {

@@ -12,7 +12,6 @@ import {
 } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/fluid.css?url";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
 import { nextIn } from "../../editing/offered.ts";
@@ -79,7 +78,7 @@ export class FluidPanel
    * away, and while answers are hidden there is none at all.
    */
   get solution(): SolvedNetwork | null {
-    if (answersHidden()) return null;
+    if (this.answersHidden) return null;
     const { state, values } = this.report;
     const { model } = this.ui;
     if (model.frozen) return state && values ? { state, values } : null;

@@ -1,5 +1,5 @@
 import type { FluidPipe } from "../../../../core/src/engines/fluid-networks/document.ts";
-import type { Box } from "../../texts/svg.ts";
+import type { Box } from "../../boards/boxes.ts";
 
 export type Point = readonly [x: number, y: number];
 

@@ -22,10 +22,10 @@ import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/
 import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind, Release } from "../../boards/boardView.ts";
+import type { Box } from "../../boards/boxes.ts";
 import { drawEach } from "../../boards/drawEach.ts";
-import type { Box } from "../../texts/svg.ts";
+import { LabelRoom } from "../../boards/labelRoom.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
-import { LabelRoom } from "../labelRoom.ts";
 import { sourceColours } from "./colours.ts";
 import { lightOn } from "./light.ts";
 import {
@@ -298,7 +298,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       this.fit();
       return;
     }
-    const report = shownLight(lightOn(design).report);
+    const report = shownLight(lightOn(design).report, this.voice.answersHidden);
     const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
     const labels = new LabelRoom(this.roomForTexts, [
       ...this.knobBox(),

@@ -7,8 +7,8 @@ import { opticsScene } from "./scene.ts";
 import { shownLight } from "./shownLight.ts";
 
 const onStage: DesignKindOnStage = {
-  scene: (design: OpticsDesign, low: boolean, state?: OpticsReport | null) =>
-    opticsScene(design, low, state && shownLight(state)),
+  scene: (design: OpticsDesign, low, state: OpticsReport | null = null, answersHidden = false) =>
+    opticsScene(design, low, state && shownLight(state, answersHidden)),
   shows: "state",
   panel: () => import("./panel.ts"),
 };

@@ -268,7 +268,7 @@ export class OpticsPanel
   }
 
   override scene(design: OpticsDesign, low: boolean): DesignScene {
-    return opticsScene(design, low, shownLight(lightOn(design).report));
+    return opticsScene(design, low, shownLight(lightOn(design).report, this.answersHidden));
   }
 
   override keydown(event: KeyboardEvent): boolean {

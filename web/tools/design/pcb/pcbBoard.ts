@@ -20,8 +20,9 @@ import {
   keyboardPointer,
 } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
 import { drawChanged, drawEach } from "../../boards/drawEach.ts";
-import { type Box, boxAround, chooseLabelBox, overlap } from "../../texts/svg.ts";
+import { chooseLabelBox } from "../../boards/labelRoom.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
 import type { Anchor, PcbEditModel } from "./pcbEditModel.ts";

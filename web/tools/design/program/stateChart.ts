@@ -1,5 +1,5 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
-import { type Box, boxAround, overlap } from "../../texts/svg.ts";
+import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
 
 type Point = readonly [x: number, y: number];
 

@@ -9,7 +9,6 @@ import { sensorReading } from "../../../../core/src/engines/robotics/sensors.ts"
 import type { RobotReport } from "../../../../core/src/engines/robotics/simulation.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { radiansPerDegree } from "../../../../core/src/protocol/math.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
@@ -226,7 +225,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
   private drawCheckpoints() {
     const { checkpoints = [] } = this.ed.design.field;
     return checkpoints.map(({ id, x, y, r }, i) => {
-      const reached = !answersHidden() && entryOf(this.run?.checkpoints, id) === true;
+      const reached = !this.voice.answersHidden && entryOf(this.run?.checkpoints, id) === true;
       return svg`<circle class="checkpoint ${reached ? "reached" : ""}" data-kind="checkpoint"
           data-id=${id} cx=${x} cy=${-y} r=${Math.max(r, this.px(4))} />
         ${this.text("checkpoint-name", [x, -y - Math.max(r, this.px(4)) - this.px(5)], 13, "middle", `${reached ? "✓" : ""}${i + 1}`)}`;
@@ -239,7 +238,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     const { radius, track } = wheels;
     const wheel = (side: number) => svg`<rect class="tire" x=${-radius}
       y=${(side * track) / 2 - tireWidth / 2} width=${2 * radius} height=${tireWidth} rx="0.006" />`;
-    const crashed = driven?.crashed === true && !answersHidden();
+    const crashed = driven?.crashed === true && !this.voice.answersHidden;
     const selected = ed.isSelected("robot", "robot");
     const reach = Math.max(robotRadius(chassis), this.px(22));
     return svg`<g transform="translate(${pose.x} ${-pose.y}) rotate(${-pose.heading})">

@@ -50,6 +50,9 @@ export class RobotPanel implements DesignKindPanel {
       get lang() {
         return ui.lang;
       },
+      get answersHidden() {
+        return ui.answersHidden ?? false;
+      },
       say: (key, vars, bad) => ui.say(key, vars, bad),
       translate: () => ui.translate(),
     });

@@ -11,7 +11,6 @@ import type {
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
-import { answersHidden } from "../../../page/dom.ts";
 import sheet from "../../../styles/structure.css?url";
 import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
@@ -203,7 +202,7 @@ export class StructurePanel extends KindPanel<
 
   private deformedTool(): Tool[] {
     const { state, checked } = this.report;
-    if (!checked || !state || state.deformationScale <= 0 || answersHidden()) return [];
+    if (!checked || !state || state.deformationScale <= 0 || this.answersHidden) return [];
     return [
       {
         id: this.id("sDeformed"),
@@ -411,7 +410,7 @@ export class StructurePanel extends KindPanel<
 
   override scene(design: StructureDesign, low: boolean): DesignScene {
     const { state, checked } = this.report;
-    const shown = state && checked && this.showDeformed && !answersHidden();
+    const shown = state && checked && this.showDeformed && !this.answersHidden;
     return trussScene(design, low, shown ? { state } : null);
   }
 

@@ -4,7 +4,7 @@ import {
   type ThermalDesign,
   type ThermalLink,
 } from "../../../../core/src/engines/thermal/document.ts";
-import { type Box, overlap } from "../../texts/svg.ts";
+import { type Box, overlap } from "../../boards/boxes.ts";
 
 export type Point = readonly [x: number, y: number];
 type Place = Pick<ThermalBody, "x" | "y">;
