@@ -9,6 +9,13 @@ export interface Box {
   y1: number;
 }
 
+/** What a drawing's layout knows of the page: the part of the board that is seen, and how large it is there. */
+export interface Sheet {
+  readonly seen: Box;
+  /** The size of a screen's pixel in the board's units. */
+  readonly pixel: number;
+}
+
 /** The box that reaches so far to each side of a point, and so far up and down. */
 export const boxAround = ([x, y]: Point, across: number, upright: number): Box => ({
   x0: x - across,

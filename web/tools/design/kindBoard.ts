@@ -1,7 +1,7 @@
 import { svg } from "lit-html";
 import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
 import { type BoardOptions, BoardView } from "../boards/boardView.ts";
-import type { Box } from "../boards/boxes.ts";
+import type { Box, Sheet } from "../boards/boxes.ts";
 import type { KindEditModel } from "./kindEditModel.ts";
 import { noReport, type ShownReport, type TextVars } from "./panel.ts";
 
@@ -83,6 +83,10 @@ export abstract class KindBoard<
   protected get seen(): Box {
     const { x: x0, y: y0, w, h } = this.vb;
     return { x0, y0, x1: x0 + w, y1: y0 + h - this.px(this.covered) };
+  }
+
+  protected get sheet(): Sheet {
+    return { seen: this.seen, pixel: 1 / this.scale };
   }
 
   /**

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import {
+  opticsLists as listTable,
   type OpticsDesign,
   type OpticsMedium,
   type OpticsSource,
-  opticsLimits,
 } from "../../../../core/src/engines/optics/document.ts";
 import {
   findElement,
@@ -43,7 +43,7 @@ function tools(cards: BenchCards) {
     place: object,
   ) => {
     const list = opticsLists[kind];
-    if ((design[list]?.length ?? 0) >= opticsLimits[list]) return nothing;
+    if ((design[list]?.length ?? 0) >= listTable[list].most) return nothing;
     const id = firstFreeId(idPrefix, ...ids, cards.desk.model.taken);
     return cards.tool(key, icons[kind], { kind, id }, copy => {
       const thing = { id, nameKey: `${namePrefix}.${id}`, ...place };

@@ -1,10 +1,6 @@
 import { nothing, render, svg } from "lit-html";
-import type { CircuitCompileResult } from "../../../../core/src/builders/circuit/compile.ts";
 import { circuitPortPosition } from "../../../../core/src/builders/circuit/parts.ts";
-import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
-import { circuitWireWays } from "../../../../core/src/builders/circuit/wireWays.ts";
 import type {
-  CircuitDesign,
   CircuitDesignWire,
   CircuitPart,
   CircuitPartType,
@@ -26,20 +22,21 @@ import { svgEl } from "../../texts/svg.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type CircuitEditModel, samePort } from "./circuitEditModel.ts";
-import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
-import { extents, linesOf, type PlacedWords, placeWords } from "./circuitLabels.ts";
+import { arrowPlaces, type CircuitFlow } from "./circuitFlows.ts";
+import { extents, linesOf } from "./circuitLabels.ts";
+import {
+  CircuitLayout,
+  type CircuitRun,
+  type CircuitWording,
+  type SeenCircuit,
+} from "./circuitLayout.ts";
 import { partSymbol } from "./circuitSymbols.ts";
 
 await styleSheet(sheet);
 
 type BoardPoint = readonly [x: number, y: number];
 
-export interface CircuitBoardHooks {
-  label(part: CircuitPart): { name: string; value: string };
-  /**
-   * Returns a part's results, the most important line first: a small board has room for no more.
-   */
-  resultLines(part: CircuitPart, reading: CircuitReading): string[];
+export interface CircuitBoardHooks extends CircuitWording {
   /** Returns the advice shown on a board without any part. */
   emptyText?(): string;
   lowGraphics(): boolean;
@@ -49,12 +46,6 @@ export interface CircuitBoardHooks {
   onPlace(x: number, y: number): void;
   /** A part was put down after a drag. */
   onDrop(id: string): void;
-}
-
-/** The results of a run, shown as long as the circuit stays the one that ran. */
-export interface CircuitRun {
-  compiled: Pick<CircuitCompileResult, "used">;
-  readings: ReadonlyMap<string, CircuitReading>;
 }
 
 interface Dots {
@@ -88,12 +79,7 @@ export class CircuitBoardView extends BoardView {
   private scale = 20;
   /** Pixels per board unit in the present view. */
   private measured = 1;
-  /** Where the words stand, and the design for which their places were found. */
-  private words = new Map<string, PlacedWords>();
-  private wordsOf: Readonly<CircuitDesign> | undefined;
-  /** Where the wires run, and the design for which that was found. */
-  private ways: ReadonlyMap<string, readonly BoardPoint[]> = new Map();
-  private waysOf: Readonly<CircuitDesign> | undefined;
+  private readonly layout: CircuitLayout;
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
@@ -111,6 +97,7 @@ export class CircuitBoardView extends BoardView {
     });
     this.model = model;
     this.hooks = hooks;
+    this.layout = new CircuitLayout(model.builder.board, hooks);
     this.stopListening = model.onChange(() => this.drawSoon());
     const { signal } = this.hovering;
     this.root.addEventListener("pointermove", event => this.hover(event), { signal });
@@ -161,18 +148,16 @@ export class CircuitBoardView extends BoardView {
 
   // Drawing
 
-  /** The parts as they are seen: one that is being dragged is where the pointer has it. */
-  private get parts(): readonly CircuitPart[] {
-    const { carried } = this;
-    const { parts } = this.model.design;
-    if (!carried) return parts;
-    const { id, x, y } = carried;
-    return parts.map(part => (part.id === id ? { ...part, x, y } : part));
+  private get seen(): SeenCircuit {
+    const { parts, wires } = this.model.design;
+    if (!this.carried) return { parts, wires, carried: undefined };
+    const { id, x, y } = this.carried;
+    const seen = parts.map(part => (part.id === id ? { ...part, x, y } : part));
+    return { parts: seen, wires, carried: id };
   }
 
   setRun(run: CircuitRun | null): void {
     this.run = run;
-    this.wordsOf = undefined;
     this.drawSoon();
   }
 
@@ -190,7 +175,7 @@ export class CircuitBoardView extends BoardView {
 
   override render(): void {
     this.measured = this.pxPerUnit();
-    this.wordsOf = undefined;
+    this.layout.forgetWords();
     this.draw();
   }
 
@@ -202,25 +187,21 @@ export class CircuitBoardView extends BoardView {
     this.scale = scale;
     this.root.style.setProperty("--line-scale", growth.toFixed(2));
     const [width, height] = this.boardSize;
-    const { parts } = this;
-    const { design, placing } = this.model;
+    const { seen } = this;
+    const { parts, wires } = seen;
+    const { placing } = this.model;
     const places = new Map(parts.map(part => [part.id, part]));
     const place = ({ part, port }: CircuitPortRef) => circuitPortPosition(places.get(part)!, port);
-    // a part that is dragged takes its wires along between two places of the grid too
-    if (this.carried) this.findWays();
-    const lines = design.wires.flatMap(wire => {
-      const way = this.wayOf(wire);
-      return way.slice(1).map((end, i) => [way[i]!, end] as const);
-    });
+    const ways = this.layout.waysOfWires(seen);
     const sheet = svg`
       <rect class="board" data-kind="board" x="-.5" y="-.5" width=${width + 1} height=${height + 1} rx=".3" />
       <rect class="grid" x="-.5" y="-.5" width=${width + 1} height=${height + 1} fill=${this.gridFill} />`;
     render(
       svg`${sheet}
         ${this.landing()}
-        ${drawEach(design.wires, wire => this.drawWire(wire))}
+        ${drawEach(wires, ({ id }) => this.drawWire(id, ways.get(id) ?? []))}
         ${drawEach(parts, part => this.drawPart(part))}
-        ${this.drawWords(lines, px)}
+        ${this.drawWords(seen, 13 * px)}
         ${placing && this.pointer ? this.drawGhost(placing, this.pointer) : nothing}
         ${parts.length === 0 && !this.pointer ? this.drawInvitation(px) : nothing}`,
       this.layers.get("diagram")!,
@@ -230,25 +211,17 @@ export class CircuitBoardView extends BoardView {
         ${drawEach(parts, part => this.model.ports(part).map(port => this.drawPort(port, place(port))))}`,
       this.layers.get("terminals")!,
     );
-    this.drawFlows(parts);
-  }
-
-  private findWays(): void {
-    const { design, builder } = this.model;
-    this.ways = circuitWireWays({ parts: this.parts, wires: design.wires }, builder.board);
-    this.waysOf = design;
+    this.drawFlows(this.layout.currents(seen, this.run));
   }
 
   private wayOf({ id }: CircuitDesignWire): readonly BoardPoint[] {
-    if (this.waysOf !== this.model.design) this.findWays();
-    return this.ways.get(id) ?? [];
+    return this.layout.waysOfWires(this.seen).get(id) ?? [];
   }
 
-  private drawWire(wire: CircuitDesignWire) {
-    const { id } = wire;
+  private drawWire(id: string, way: readonly BoardPoint[]) {
     const { selected } = this.model;
     const chosen = selected?.kind === "wire" && selected.id === id;
-    const points = this.wayOf(wire).join(" ");
+    const points = way.join(" ");
     return svg`
       <polyline class="wire-hit" data-kind="wire" data-id=${id} points=${points} />
       <polyline class=${this.marked("wire", id, chosen)} data-wire=${id} points=${points} />`;
@@ -269,23 +242,11 @@ export class CircuitBoardView extends BoardView {
     </g>`;
   }
 
-  /**
-   * Draws the parts' names and results. While a part is dragged, the words at the others stay where
-   * they are.
-   */
-  private drawWords(wires: readonly (readonly [BoardPoint, BoardPoint])[], px: number) {
-    const { parts, carried, model } = this;
-    const size = 13 * px;
-    if (carried && parts.every(({ id }) => this.words.has(id))) {
-      const own = parts.filter(({ id }) => id === carried.id);
-      this.wordsOf = undefined;
-      for (const [id, words] of this.placeAll(own, [], size)) this.words.set(id, words);
-    } else if (this.wordsOf !== model.design) {
-      this.words = this.placeAll(parts, wires, size);
-      this.wordsOf = model.design;
-    }
-    return drawEach(parts, ({ id }) => {
-      const { name, results } = this.words.get(id)!;
+  private drawWords(seen: SeenCircuit, size: number) {
+    const lines = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3;
+    const words = this.layout.wordsAtParts(seen, this.run, size, lines);
+    return drawEach(seen.parts, ({ id }) => {
+      const { name, results } = words.get(id)!;
       return svg`${linesOf(name, size).map(
         ([text, y]) => svg`<text class="s-name" data-label-of=${id} x=${name.x} y=${y}
           font-size=${size} text-anchor=${name.anchor}>${text}</text>`,
@@ -297,22 +258,6 @@ export class CircuitBoardView extends BoardView {
         )
       }`;
     });
-  }
-
-  private placeAll(
-    parts: readonly CircuitPart[],
-    wires: readonly (readonly [BoardPoint, BoardPoint])[],
-    size: number,
-  ) {
-    const room = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3; // lines
-    const words = parts.map(part => {
-      const reading = this.run?.readings.get(part.id);
-      const results = reading ? this.hooks.resultLines(part, reading).slice(0, room) : [];
-      return { part, ...this.hooks.label(part), results };
-    });
-    const [width, height] = this.boardSize;
-    const sheet = { x0: -0.5, y0: -0.5, x1: width + 0.5, y1: height + 0.5 };
-    return placeWords(words, wires, size, sheet);
   }
 
   private drawPort(port: CircuitPortRef, [x, y]: BoardPoint) {
@@ -371,21 +316,13 @@ export class CircuitBoardView extends BoardView {
 
   // Currents
 
-  private drawFlows(parts: readonly CircuitPart[]): void {
+  private drawFlows(flows: readonly CircuitFlow[]): void {
     const layer = this.layers.get("flows")!;
-    const { builder, design } = this.model;
-    const flows = this.run
-      ? circuitFlows(
-          { ...design, parts: [...parts] },
-          builder,
-          this.run.compiled,
-          this.run.readings,
-        )
-      : [];
     const seen = flows.filter(({ a2d, b2d }) => lengthOf(a2d, b2d) > 1e-6);
     if (this.still()) {
       this.dots = [];
-      layer.replaceChildren(...seen.map(flowArrow));
+      const places = arrowPlaces(seen);
+      layer.replaceChildren(...seen.map((flow, i) => flowArrow(flow, places[i]!)));
       return;
     }
     // while a part is dragged, the dots go on from where they are
@@ -577,7 +514,6 @@ export class CircuitBoardView extends BoardView {
     if (!model.dragging) {
       // another edit has put the part down
       this.carried = null;
-      this.waysOf = undefined;
       this.render();
       return;
     }
@@ -600,7 +536,6 @@ export class CircuitBoardView extends BoardView {
       return;
     }
     this.carried = null;
-    this.waysOf = undefined;
     if (!event) model.dragBack();
     if (event && model.design !== model.settled) this.hooks.onDrop(carried.id);
     if (!model.endDrag()) this.render();
@@ -660,8 +595,7 @@ const placeOf = (part: { x: number; y: number } | undefined) => part && { x: par
 /** The target was made from a port, so its members are of the right type. */
 const portOf = ({ part = "", port = "" }: BoardTarget) => ({ part, port }) as CircuitPortRef;
 
-function flowArrow({ id, a2d, b2d }: CircuitFlow): SVGGElement {
-  const [x, y] = [(a2d[0] + b2d[0]) / 2, (a2d[1] + b2d[1]) / 2];
+function flowArrow({ id, a2d, b2d }: CircuitFlow, [x, y]: BoardPoint): SVGGElement {
   const turn = (Math.atan2(b2d[1] - a2d[1], b2d[0] - a2d[0]) * 180) / Math.PI;
   const transform = `translate(${x} ${y}) rotate(${turn})`;
   const arrow = svgEl("g", { class: "flow-arrow answer", "data-flow": id, transform });

@@ -158,12 +158,7 @@ test("currents point the way they flow, through wired parts only", () => {
     ["r2", reading(2)],
     ["w1", reading(-2)],
   ]);
-  const flows = circuitFlows(
-    { version: 1, parts, wires: [wire] },
-    task,
-    { used: ["bat1", "r1"] },
-    readings,
-  );
+  const flows = circuitFlows({ parts, wires: [wire] }, task, { used: ["bat1", "r1"] }, readings);
   expect(flows.map(({ id, current, a2d, b2d }) => [id, current, a2d, b2d])).toEqual([
     ["w1", 2, [5, 6], [5, 2]],
     ["bat1", 2, [7, 6], [5, 6]],

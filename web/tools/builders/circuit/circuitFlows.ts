@@ -5,7 +5,12 @@ import {
 } from "../../../../core/src/builders/circuit/parts.ts";
 import type { CircuitReading } from "../../../../core/src/builders/circuit/readings.ts";
 import { circuitWireWays } from "../../../../core/src/builders/circuit/wireWays.ts";
-import type { BoardSize, CircuitDesign } from "../../../../core/src/lesson/builderTasks.ts";
+import type {
+  BoardSize,
+  CircuitDesignWire,
+  CircuitPart,
+} from "../../../../core/src/lesson/builderTasks.ts";
+import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import type { FlowSegment } from "../../stage/flows.ts";
 import { circuitBoardToScene } from "./circuitScene.ts";
 
@@ -33,7 +38,7 @@ interface Leg {
  * round something has one for each of its legs.
  */
 export function circuitFlows(
-  { parts, wires }: CircuitDesign,
+  { parts, wires }: { parts: readonly CircuitPart[]; wires: readonly CircuitDesignWire[] },
   { board }: { board: BoardSize },
   { used }: Pick<CircuitCompileResult, "used">,
   readings: ReadonlyMap<string, CircuitReading>,
@@ -103,5 +108,20 @@ function stretchesOf(legs: readonly Leg[]): Leg[] {
     const along = (leg: Leg) => (leg.end[axis] > leg.start[axis] ? leg.current : -leg.current);
     const current = covering.reduce((sum, leg) => sum + along(leg), 0);
     return [{ id: `${first.id}.${i}`, start: from, end: to, current }];
+  });
+}
+
+const clearOfOthers = 0.4; // board units
+
+/** Where each current's arrow stands: in its middle, or aside from a wire that crosses it there. */
+export function arrowPlaces(flows: readonly CircuitFlow[]): BoardPoint[] {
+  return flows.map(({ a2d: [ax, ay], b2d: [bx, by] }, i) => {
+    const places = [0.5, 0.35, 0.65, 0.2, 0.8].map(
+      (share): BoardPoint => [ax + share * (bx - ax), ay + share * (by - ay)],
+    );
+    const others = flows.filter((_, other) => other !== i);
+    const isClear = (place: BoardPoint) =>
+      others.every(({ a2d, b2d }) => distanceToSegment(place, a2d, b2d) >= clearOfOthers);
+    return places.find(isClear) ?? places[0]!;
   });
 }

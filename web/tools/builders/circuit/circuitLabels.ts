@@ -151,8 +151,9 @@ function spotsFor(
   ];
   const upper = y + size * (row * lineHeight - 0.5);
   if (rot % 180 !== 0) return beside(near + 0.15, far + 0.15, upper, 0);
-  const heights = [y - near - 0.1 - height, y + far + 0.1];
-  if (row === 1) heights.reverse();
+  const [over, under] = [y - near - 0.1 - height, y + far + 0.1];
+  const line = lineHeight * size; // both may stand on one side
+  const heights = row === 0 ? [over, under] : [under, over, under + line, over - line];
   // a wire that leaves the part at a slant passes by one of its corners
   const asides = heights.flatMap((upper, i) =>
     [0, 0.35, -0.35, 0.7, -0.7].map(aside =>

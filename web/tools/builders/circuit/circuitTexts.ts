@@ -11,6 +11,7 @@ import { labText } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { quantity } from "../../texts/quantity.ts";
 import { localUnit } from "../../texts/units.ts";
+import { numberIfNeeded } from "../partNumbers.ts";
 import type { CircuitEditModel } from "./circuitEditModel.ts";
 
 interface TypeWords {
@@ -56,7 +57,10 @@ export class CircuitTexts {
   /** R12 for the resistor r12, Wire 4 for the wire w4. */
   labelOf(id: string): string {
     const part = this.model.part(id);
-    if (part) return words[part.type].letter + id.replace(/^[a-z]+/, "");
+    if (part) {
+      const alike = this.model.design.parts.filter(({ type }) => type === part.type);
+      return words[part.type].letter + numberIfNeeded(id, alike);
+    }
     const number = /^w(\d+)$/.exec(id)?.[1];
     return number === undefined ? id : `${this.text("t_w")} ${number}`;
   }

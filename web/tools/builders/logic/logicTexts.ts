@@ -19,6 +19,7 @@ import { joinNames, joinPath } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import type { EditorHost } from "../../editing/lessonEditor.ts";
 import { errorText } from "../../texts/refusals.ts";
+import { numberIfNeeded } from "../partNumbers.ts";
 import type { LogicEditModel, LogicRefusal } from "./logicEditModel.ts";
 
 const portLetters: ReadonlyMap<string, string> = new Map([
@@ -97,7 +98,8 @@ export class LogicTexts {
     const entry = this.model.offer.byId.get(item);
     if (!entry) return id;
     const name = this.itemName(entry);
-    return entry.max > 1 ? `${name} ${id.replace(/^[a-z]+/, "")}`.trim() : name;
+    const alike = this.model.design.parts.filter(part => part.item === item);
+    return entry.max > 1 ? `${name} ${numberIfNeeded(id, alike)}`.trim() : name;
   }
 
   labelOf(id: string): string {

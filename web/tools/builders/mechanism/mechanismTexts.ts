@@ -12,6 +12,7 @@ import { labText } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber, formatPrecision } from "../../../i18n/numbers.ts";
 import { localUnit } from "../../texts/units.ts";
+import { numberIn, numberOrLetter } from "../partNumbers.ts";
 import type { MechanismEditModel } from "./mechanismEditModel.ts";
 
 /** How the learner's parts, points, joints and faults are put into words. */
@@ -87,10 +88,7 @@ export class MechanismTexts {
     return `J${this.numberOrLetter("joint", id, ({ joints }) => joints)}`;
   }
 
-  /**
-   * Ids that a lesson has chosen are English words, which the learner may not read. Their letters stay
-   * theirs when others are removed; the lesson's own start has the first ones.
-   */
+  /** Letters stay with their things when others are removed; the lesson's own start has the first ones. */
   private numberOrLetter(
     kind: string,
     id: string,
@@ -99,7 +97,7 @@ export class MechanismTexts {
     const { named, model } = this;
     const known = named.get(kind) ?? [];
     const isKnown = (thing: { id: string }) => known.some(one => one.id === thing.id);
-    if (!isNumbered({ id }) && !isKnown({ id })) {
+    if (!numberIn(id) && !isKnown({ id })) {
       const { initial } = model.task;
       for (const other of [...(initial ? alike(initial) : []), ...alike(model.design)]) {
         if (!isKnown(other)) known.push(other);
@@ -125,20 +123,6 @@ export class MechanismTexts {
     return this.text(`mi_${code}`, { ...Object.fromEntries(numbers), parts: names, detail });
   }
 }
-
-const isNumbered = ({ id }: { id: string }) => /\d$/.test(id);
-
-/** The number of an id, or the letter of a thing that a lesson has named, by its place among those. */
-export function numberOrLetter(id: string, alike: readonly { id: string }[]): string {
-  const number = /\d+$/.exec(id)?.[0];
-  if (number !== undefined) return number;
-  const place = alike.filter(other => !isNumbered(other)).findIndex(other => other.id === id);
-  return place < 0 ? "" : letterAt(place);
-}
-
-/** A to Z, then AA, BB and so on. */
-const letterAt = (index: number) =>
-  String.fromCharCode("A".charCodeAt(0) + (index % 26)).repeat(Math.floor(index / 26) + 1);
 
 /** A measured value with as many digits as say something; "–" when there is none. */
 export function measured(value: number | undefined, unit: string): string {

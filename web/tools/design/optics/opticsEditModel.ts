@@ -1,12 +1,12 @@
 import type { Area } from "../../../../core/src/engines/designKind.ts";
 import {
+  opticsLists as listTable,
   type OpticsBlock,
   type OpticsDesign,
   type OpticsLens,
   type OpticsMedium,
   type OpticsSegment,
   type OpticsSource,
-  opticsLimits,
 } from "../../../../core/src/engines/optics/document.ts";
 import type {
   OpticsEditorOptions,
@@ -249,7 +249,7 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
     const { tool, options, design } = this;
     if (tool === "select") return null;
     const list = opticsLists[tool];
-    if (!this.hasRoom(list, design[list] ?? [], opticsLimits[list])) return null;
+    if (!this.hasRoom(list, design[list] ?? [], listTable[list].most)) return null;
     const taken = Object.values(opticsLists).flatMap(list => [
       design[list],
       this.model.start[list],
