@@ -10,7 +10,7 @@ import {
 } from "../core/src/engines/automation/document.ts";
 import { controlLimits } from "../core/src/engines/control-systems/document.ts";
 import { fluidLimits } from "../core/src/engines/fluid-networks/document.ts";
-import { opticsLimits } from "../core/src/engines/optics/document.ts";
+import { opticsLimits, opticsLists } from "../core/src/engines/optics/document.ts";
 import { type PcbPad, pcbLimits } from "../core/src/engines/pcb-design/document.ts";
 import { robotLimits } from "../core/src/engines/robotics/document.ts";
 import { structureLimits } from "../core/src/engines/structures/document.ts";
@@ -361,9 +361,16 @@ function largestHeat(): Largest["thermal"] {
   };
 }
 
+/** How many things fit into each list of a kind. */
+const mostOf = <Name extends string>(lists: Readonly<Record<Name, { most: number }>>) =>
+  Object.fromEntries(
+    Object.entries<{ most: number }>(lists).map(([name, { most }]) => [name, most]),
+  ) as Record<Name, number>;
+
 /** A room of mirrors that no ray leaves before it has met as many surfaces as it may. */
 function largestBench(): Largest["optics"] {
-  const { sources, totalRays, mirrors, lenses, blocks, screens, media, bench } = opticsLimits;
+  const { totalRays, bench } = opticsLimits;
+  const { sources, mirrors, lenses, blocks, screens, media } = mostOf(opticsLists);
   const [width, height] = [0.4 * bench, 0.2 * bench];
   const perSide = mirrors / 4;
   return {
