@@ -23,6 +23,6 @@ export function newRun(
 export { designKindNames } from "../../core/src/designs/installed.ts";
 export { checkPackSteps } from "../../core/src/packs/check.ts";
 export { loadPack } from "../../core/src/packs/loadPack.ts";
-export { runExpectedCase } from "../../core/src/run/designRuns.ts";
 export { createEngineRegistry } from "../../core/src/run/engines.ts";
+export { runExpectedCase } from "../../core/src/run/expectedCases.ts";
 export { designKindScenes, fetchDesignKind } from "./design/kinds.ts";

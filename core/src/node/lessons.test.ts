@@ -19,8 +19,9 @@ import type {
 } from "../lesson/builderTasks.ts";
 import type { LessonPack } from "../lesson/pack.ts";
 import { loadPack } from "../packs/loadPack.ts";
-import { checkDesignGoals, initialDesign, runExpectedCase } from "../run/designRuns.ts";
+import { checkDesignGoals, initialDesign } from "../run/designRuns.ts";
 import { createEngineRegistry } from "../run/engines.ts";
+import { runExpectedCase } from "../run/expectedCases.ts";
 import { evaluateExpression, explanationTexts } from "../run/expressions.ts";
 import { RunSession } from "../run/session.ts";
 import { readJson } from "./lessonSource.ts";

@@ -2,7 +2,7 @@ import type { LessonPack } from "../lesson/pack.ts";
 import { VornError } from "../protocol/error.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { finish } from "../protocol/steps.ts";
-import { type OutcomeResult, runExpectedCase } from "../run/designRuns.ts";
+import { type OutcomeResult, runExpectedCase } from "../run/expectedCases.ts";
 import { findRefusedSettings } from "../run/refusedSettings.ts";
 import { RunSession } from "../run/session.ts";
 

@@ -3,14 +3,8 @@ import { designKindRules, designKinds } from "../designs/kinds.ts";
 import type { StructureDesign } from "../engines/structures/document.ts";
 import type { DesignGoal } from "../lesson/designEditor.ts";
 import type { VornError } from "../protocol/error.ts";
-import { samplePack, slopeParameters, slopeScene } from "../testing/loadedPack.ts";
-import {
-  checkDesignGoals,
-  goalHolds,
-  initialDesign,
-  mergeDesign,
-  runExpectedCase,
-} from "./designRuns.ts";
+import { samplePack } from "../testing/loadedPack.ts";
+import { checkDesignGoals, goalHolds, initialDesign, mergeDesign } from "./designRuns.ts";
 import { createEngineRegistry } from "./engines.ts";
 
 const registry = createEngineRegistry();
@@ -96,38 +90,6 @@ test("an editor starts from the patched design and leaves the pack alone", () =>
   design.nodes.length = 0;
   expect(hanger.nodes).toHaveLength(2);
   expect(initialDesign(pack)).toEqual(hanger);
-});
-
-test("an expected case allows the larger of its two tolerances", () => {
-  const slope = samplePack({
-    scene: slopeScene(),
-    experiment: {
-      parameters: slopeParameters(0, 30),
-      measurements: [
-        { id: "v", labelKey: "m.v", quantity: "final_speed", unit: "m/s", body: "cube" },
-      ],
-      expected: [
-        {
-          id: "steep",
-          titleKey: "c.steep",
-          parameters: { angle: 45 },
-          outcomes: [
-            { measurement: "v", value: 6.9, tolerance: { abs: 0.01, rel: 0.01 } },
-            { measurement: "v", value: 6.9, tolerance: { abs: 0.01 } },
-          ],
-        },
-      ],
-    },
-  });
-  const result = runExpectedCase(slope, registry, "steep");
-  expect(result.outcomes.map(({ allowed, pass }) => [allowed, pass])).toEqual([
-    [0.069, true],
-    [0.01, false],
-  ]);
-  expect(result).toMatchObject({ pass: false, ticks: 100, parameters: { friction: 0, angle: 45 } });
-  expect(() => runExpectedCase(slope, registry, "flat")).toThrow(
-    "the experiment has no expected case 'flat'",
-  );
 });
 
 test("a kind that doesn't exist is refused, whatever its name", () => {

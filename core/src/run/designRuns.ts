@@ -2,7 +2,6 @@ import { designFault } from "../designs/check.ts";
 import type { DesignDocument } from "../designs/kinds.ts";
 import type { DesignChallenge, DesignGoal, DesignPatch } from "../lesson/designEditor.ts";
 import type { LessonPack } from "../lesson/pack.ts";
-import type { ClientOptions } from "../protocol/client.ts";
 import { entryOf } from "../protocol/entries.ts";
 import { VornError } from "../protocol/error.ts";
 import type { DesignReport, DesignValueMap } from "../protocol/messages.ts";
@@ -10,8 +9,8 @@ import type { Refusal } from "../protocol/refusal.ts";
 import type { EngineRegistry } from "../protocol/registry.ts";
 import { finish, type Steps } from "../protocol/steps.ts";
 import { RecentResults } from "./recentResults.ts";
-import { type ParameterValues, parameterDefaults, resolveDesignParams } from "./resolve.ts";
-import { type RunRecord, RunSession } from "./session.ts";
+import { parameterDefaults, resolveDesignParams } from "./resolve.ts";
+import { RunSession } from "./session.ts";
 
 /** An error that ended a run, or kept it from starting. */
 export type RunRefusal = Refusal & { readonly code: string };
@@ -30,27 +29,6 @@ export interface GoalCheckResult {
   /** All goals when the run was refused. */
   failed: DesignGoal[];
   error: RunRefusal | null;
-}
-
-export interface ExpectedCaseResult {
-  id: string;
-  titleKey: string;
-  parameters: ParameterValues;
-  stopReason: RunRecord["stopReason"];
-  ticks: number;
-  outcomes: OutcomeResult[];
-  pass: boolean;
-  record: RunRecord;
-}
-
-export interface OutcomeResult {
-  measurement: string;
-  expected: number;
-  measured: number;
-  tolerance: { abs?: number; rel?: number };
-  /** The largest difference that the tolerance allows. */
-  allowed: number;
-  pass: boolean;
 }
 
 /** The pack's design with every parameter at its default. */
@@ -200,38 +178,4 @@ export function judgeGoals(
 ): GoalCheckResult {
   const failed = challenge.goals.filter(goal => error || !goalHolds(goal, values ?? {}));
   return { solved: !error && failed.length === 0, values, failed, error };
-}
-
-/** Runs the experiment with an expected case's parameters and compares what it measures. */
-export function runExpectedCase(
-  pack: LessonPack,
-  registry: EngineRegistry,
-  caseId: string,
-  options: ClientOptions = {},
-): ExpectedCaseResult {
-  const expected = pack.experiment.expected.find(({ id }) => id === caseId);
-  if (!expected) {
-    throw new VornError("CASE_UNKNOWN", `the experiment has no expected case '${caseId}'`);
-  }
-  const session = new RunSession(pack, registry, expected.parameters, options);
-  session.run();
-  const measurements = session.measurements();
-  const outcomes = expected.outcomes.map(({ measurement, value, tolerance }): OutcomeResult => {
-    const allowed = Math.max(tolerance.abs ?? 0, (tolerance.rel ?? 0) * Math.abs(value));
-    const measured = entryOf(measurements, measurement) ?? Number.NaN;
-    const pass = Math.abs(measured - value) <= allowed;
-    return { measurement, expected: value, measured, tolerance, allowed, pass };
-  });
-  const record = session.record();
-  session.reset();
-  return {
-    id: expected.id,
-    titleKey: expected.titleKey,
-    parameters: session.parameters,
-    stopReason: record.stopReason,
-    ticks: record.ticks,
-    outcomes,
-    pass: outcomes.every(({ pass }) => pass),
-    record,
-  };
 }
