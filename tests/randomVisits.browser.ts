@@ -5,7 +5,8 @@ import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand
 import { RandomLearner } from "./randomLearner.ts";
 
 // However a learner comes and goes, in two tabs at once: what was changed last is there again, and
-// nothing that was called saved is gone.
+// nothing that was called saved is gone. Classmates' project files change nothing while they are only
+// looked at; the device's clock jumps, and now and then the device is full.
 //
 // `SEED=1 RUNS=50 STEPS=60 npx playwright test randomVisits` searches on. A failure prints the steps
 // that it needs; they can be given as REPLAY, with the same SEED.
@@ -27,8 +28,46 @@ const files = new Map<string, string>(
 );
 const fileOf = ({ name }: Lesson) => files.get(name)!;
 
+/** A project file of a classmate, whose clock is right or not, with what it shows. */
+function classmates(lesson: Lesson, start: unknown, chance: number) {
+  const value = 1 + Math.floor(chance * 4);
+  const design = structuredClone(start) as { parts?: { x: number }[] };
+  const last = design.parts?.at(-1);
+  if (last) last.x -= value;
+  const parameters = { ...(start as object), mass: value };
+  const shown = last ? design : parameters;
+  const project = {
+    ...{ version: 2, savedAt: `20${value}6-03-01T08:00:00.000Z`, lang: "en", viewMode: "persp" },
+    ...{ low: false, speed: 1, edits: {}, parameters: last ? {} : parameters },
+    pack: readFileSync(`public/packs/${fileOf(lesson)}`, "base64"),
+    ...(last && { builder: { design, challenges: {}, mode: "build" } }),
+  };
+  const text = JSON.stringify({ format: "vornalis-project", version: 1, project });
+  return { shown, buffer: Buffer.from(text) };
+}
+
+/** Runs in each page: a clock that can be put forward and back, and a device that can be full. */
+function unsteadyDevice(): void {
+  const RealDate = Date;
+  const now = () => RealDate.now() + Number(localStorage.getItem("clockAhead"));
+  window.Date = class extends RealDate {
+    static override now = now;
+    constructor(...given: [number]) {
+      super(...(given.length > 0 ? given : ([now()] as const)));
+    }
+  } as DateConstructor;
+  const { put } = IDBObjectStore.prototype;
+  IDBObjectStore.prototype.put = function (...thing) {
+    if (this.name === "projects" && localStorage.getItem("full")) {
+      localStorage.removeItem("full");
+      throw new DOMException("no room", "QuotaExceededError");
+    }
+    return put.apply(this, thing);
+  };
+}
+
 const actions = {
-  ...{ edit: 12, undo: 3, look: 5, save: 3 },
+  ...{ edit: 12, undo: 3, look: 5, save: 3, project: 6, clock: 3, full: 3 },
   ...{ library: 6, address: 3, file: 3, saved: 3, back: 2, reload: 4, close: 4 },
 };
 
@@ -46,6 +85,8 @@ interface Tab {
   saving: boolean;
   /** The experiment as it was changed here, if it wasn't saved. */
   unsaved?: Work | undefined;
+  /** What classmates' project files show that were only looked at. */
+  readonly looked: Map<Lesson, unknown>;
 }
 
 class Visits {
@@ -54,8 +95,8 @@ class Visits {
   private readonly starts = new Map<Lesson, unknown>();
   /** What has to come back. */
   private readonly works = new Map<Lesson, Work>();
-  /** The lesson whose work was saved last. */
-  private newest: Lesson | undefined;
+  /** The lessons that the device has work on, the one that was saved last at the end. */
+  private readonly stored = new Set<Lesson>();
   private changes = 0;
   /** The page has asked whether it may be left. */
   private asked = false;
@@ -72,13 +113,14 @@ class Visits {
   static async play(browser: Browser, steps: readonly Step<keyof typeof actions>[]) {
     const { baseURL } = test.info().project.use;
     const context = await browser.newContext({ baseURL: baseURL!, serviceWorkers: "block" });
+    await context.addInitScript(unsteadyDevice);
     const visits = new Visits(context);
     try {
       const tab = await visits.open(logic);
-      await visits.noteStart(tab);
+      await visits.begin(tab);
       await visits.arrive(tab, experiment, true, () => visits.pick(tab.page, experiment));
-      await visits.noteStart(tab);
-      await visits.noteStart(await visits.open(circuit));
+      await visits.begin(tab);
+      await visits.begin(await visits.open(circuit));
       let before = tab;
       for (const [action, which = 0, ...chance] of steps) {
         const tab = among(visits.tabs, which);
@@ -96,8 +138,11 @@ class Visits {
     }
   }
 
-  private async noteStart(tab: Tab): Promise<void> {
+  /** Notes how the lesson begins, and goes on with a classmate's work. */
+  private async begin(tab: Tab): Promise<void> {
     this.starts.set(tab.lesson, await this.shown(tab));
+    await this.project(tab, lessons.indexOf(tab.lesson) / lessons.length, 0, 1);
+    await this.save(tab);
   }
 
   private shown({ page, lesson }: Tab): Promise<unknown> {
@@ -108,10 +153,9 @@ class Visits {
     const { lesson, unsaved } = tab;
     const own = lesson === experiment ? unsaved : undefined;
     const work = own ?? this.works.get(lesson);
+    const shown = tab.looked.get(lesson) ?? (work ? work.shown : this.starts.get(lesson));
     await expect(async () => {
-      expect(await this.shown(tab), `"${lesson.name}" after ${after}`).toEqual(
-        work ? work.shown : this.starts.get(lesson),
-      );
+      expect(await this.shown(tab), `"${lesson.name}" after ${after}`).toEqual(shown);
     }).toPass({ timeout: 5000, intervals: [20, 50, 100] });
   }
 
@@ -123,8 +167,27 @@ class Visits {
 
   private async becomesSaved(tab: Tab): Promise<void> {
     await expect(tab.page.locator("#btnSave")).toHaveAttribute("data-state", "saved");
-    this.newest = tab.lesson;
+    this.noteStored(tab);
+  }
+
+  private noteStored(tab: Tab): void {
+    this.stored.delete(tab.lesson);
+    this.stored.add(tab.lesson);
     tab.saving = false;
+  }
+
+  // Around the lessons
+
+  /** Somebody sets the device's clock. */
+  async clock({ page }: Tab, chance = 0): Promise<void> {
+    const hours = Math.round((chance - 0.5) * 100);
+    await page.evaluate(ms => localStorage.setItem("clockAhead", String(ms)), hours * 3_600_000);
+  }
+
+  /** The next save finds no room, unless something older makes way. */
+  async full({ page }: Tab): Promise<void> {
+    if (this.stored.size < 3) return;
+    await page.evaluate(() => localStorage.setItem("full", "yes"));
   }
 
   // In an open lesson
@@ -151,6 +214,7 @@ class Visits {
     const shown = await this.shown(tab);
     if (JSON.stringify(shown) === JSON.stringify(before)) return;
     const work = { shown, at: ++this.changes };
+    tab.looked.delete(tab.lesson);
     if (tab.lesson === experiment) {
       tab.unsaved = work;
     } else {
@@ -167,10 +231,11 @@ class Visits {
   async save(tab: Tab): Promise<void> {
     await tab.page.evaluate(() => document.getElementById("btnSave")?.click());
     await this.becomesSaved(tab);
+    const { lesson, looked, unsaved } = tab;
     // a lesson's own start is no work, saved or not
-    if (tab.lesson !== experiment || !(tab.unsaved || this.works.has(experiment))) return;
-    this.works.set(experiment, { shown: await this.shown(tab), at: ++this.changes });
-    tab.unsaved = undefined;
+    if (!looked.delete(lesson) && !unsaved && !this.works.has(lesson)) return;
+    this.works.set(lesson, { shown: await this.shown(tab), at: ++this.changes });
+    if (lesson === experiment) tab.unsaved = undefined;
   }
 
   // To a lesson
@@ -184,9 +249,9 @@ class Visits {
   ): Promise<void> {
     const { page } = tab;
     // leaving a lesson saves what was built in it
-    if (tab.saving) this.newest = tab.lesson;
-    tab.saving = false;
+    if (tab.saving) this.noteStored(tab);
     tab.lesson = lesson;
+    if (anew) tab.looked.delete(lesson);
     await page.evaluate("window.__left = window.__vorn?.snapshot().importsOk");
     await open();
     await page.waitForFunction(
@@ -229,6 +294,19 @@ class Visits {
     );
   }
 
+  /** Looks at a classmate's work and at what it does, also after a reload. */
+  async project(tab: Tab, chance = 0, which = 0, again = 0): Promise<void> {
+    const lesson = among(lessons, chance);
+    const { shown, buffer } = classmates(lesson, this.starts.get(lesson), which);
+    const file = { name: "classmate.vornproject", mimeType: "application/json", buffer };
+    const { unsaved } = tab;
+    await this.arrive(tab, lesson, true, () => tab.page.locator("#file").setInputFiles(file));
+    tab.unsaved = unsaved;
+    tab.looked.set(lesson, shown);
+    if (again < 0.5) await this.arrive(tab, lesson, false, () => tab.page.reload());
+    await tab.page.evaluate(() => document.getElementById("bStart")?.click());
+  }
+
   async address(tab: Tab, chance = 0): Promise<void> {
     const lesson = among(lessons, chance);
     // the page would ask whether it may be left
@@ -253,7 +331,7 @@ class Visits {
   /** Opens what was saved last. */
   async saved(tab: Tab): Promise<void> {
     await this.rest(tab);
-    const { newest } = this;
+    const newest = [...this.stored].at(-1);
     if (!newest) return;
     await this.arrive(tab, newest, true, () =>
       tab.page.evaluate(() => document.getElementById("btnLoad")?.click()),
@@ -270,13 +348,13 @@ class Visits {
     await page.close({ runBeforeUnload: true });
     await Promise.race([closed, expect.poll(() => this.asked).toBe(true)]);
     this.stays = false;
-    if (lesson === experiment && tab.unsaved) expect(this.asked, "a warning").toBe(true);
+    if (lesson === experiment && tab.unsaved && !tab.looked.has(lesson))
+      expect(this.asked, "a warning").toBe(true);
     if (this.asked) {
       await this.rest(tab);
       await page.close();
     } else if (tab.saving) {
-      this.newest = lesson;
-      tab.saving = false;
+      this.noteStored(tab);
     }
     this.tabs.splice(this.tabs.indexOf(tab), 1);
     await this.open(among(lessons, chance));
@@ -285,7 +363,7 @@ class Visits {
   private async open(lesson: Lesson): Promise<Tab> {
     const page = await this.context.newPage();
     const learner = await RandomLearner.on(page, false);
-    const tab: Tab = { page, lesson, learner, saving: false };
+    const tab: Tab = { page, lesson, learner, saving: false, looked: new Map() };
     await this.arrive(tab, lesson, false, () => this.visit(page, lesson));
     this.tabs.push(tab);
     return tab;
@@ -296,7 +374,7 @@ for (let seed = firstSeed; seed < firstSeed + Number(RUNS ?? 1); seed++) {
   test(`work comes back in two tabs, seed ${seed}`, async ({ browser }) => {
     // many pages are opened, which takes a busy machine long
     test.setTimeout(RUNS === undefined ? 150_000 : 1_200_000);
-    const steps = randomSteps(actions, seed, Number(STEPS ?? 25));
+    const steps = randomSteps(actions, seed, Number(STEPS ?? 20));
     await playSteps(`SEED=${seed}`, steps, some => Visits.play(browser, some));
   });
 }

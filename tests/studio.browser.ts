@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import type { Page } from "@playwright/test";
 import { expectAccessible, tabTo } from "./accessible.ts";
 import { expect, test } from "./page.ts";
 import {
@@ -218,12 +219,23 @@ test("two windows with one draft lose no work", async ({ page, context }) => {
   await page.locator(title).fill("Here");
   // a window without changes of its own takes over those that the other saves
   await expect(other.locator(title)).toHaveValue("Here");
-  await Promise.all([page.locator(title).fill("Ours"), other.locator(title).fill("Theirs")]);
+  // at the same moment, however long each page takes to hear of it
+  const at = Date.now() + 1000;
+  const write = (tab: Page, text: string) =>
+    tab.locator(title).evaluate(
+      async (field, [text, at]) => {
+        await new Promise(resolve => setTimeout(resolve, at - Date.now()));
+        Object.assign(field, { value: text });
+        field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+      },
+      [text, at] as const,
+    );
+  await Promise.all([write(page, "Ours"), write(other, "Theirs")]);
   await expect
     .poll(() =>
-      page.evaluate(async () => (await window.__studio.drafts()).map(({ title }) => title)),
+      page.evaluate(async () => (await window.__studio.drafts()).map(({ title }) => title).sort()),
     )
-    .toEqual(expect.arrayContaining(["Ours", "Theirs"]));
+    .toEqual(["Ours", "Theirs"]);
 });
 
 test("a lesson can be made with the keyboard alone", async ({ page }) => {

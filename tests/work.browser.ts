@@ -212,3 +212,38 @@ test("a lost graphics context costs the picture for a moment and nothing else", 
   await expect.poll(() => hook(page, lab => lab.colours())).toBeGreaterThan(3);
   expect(await parameters(page)).toMatchObject({ mass: 4 });
 });
+
+test.describe("newer pages on the server", () => {
+  // the page asks for files that are gone
+  test.use({ expectedFault: /404|dynamically imported/ });
+
+  /** From now on the server has another version, whose files have other names. */
+  async function replacePages(page: Page): Promise<void> {
+    await page.route("**/assets/**", route => route.fulfill({ status: 404 }));
+    await page.route("**/newer/**", route =>
+      route.continue({ url: route.request().url().replace("/newer/", "/assets/") }),
+    );
+    await page.route(/\/\?/, async route => {
+      const response = await route.fetch();
+      const text = (await response.text()).replaceAll("assets/", "newer/");
+      // the policy knows the page's script by its hash
+      const body = text.replace(/<meta\s+http-equiv="Content-Security-Policy"[^>]*>/, "");
+      await route.fulfill({ response, body });
+    });
+  }
+
+  test("an open page leads on to them, with the lesson that is asked for and the work", async ({
+    page,
+  }) => {
+    const wires = () => hook(page, lab => lab.builder()?.design.wires.length);
+    await openLesson(page, "circuit-basics");
+    await replacePages(page);
+    await page.locator("#bExamples").selectOption({ index: 1 });
+    const built = await wires();
+    await page.locator("#samples").selectOption({ label: "Robot, stop!" }, { force: true });
+    await expect(page.locator("#lessonTitle")).toHaveText("Robot, stop!");
+    expect(await page.locator("script[src*=newer]").count()).toBeGreaterThan(0);
+    await page.goBack();
+    await expect.poll(wires).toBe(built);
+  });
+});

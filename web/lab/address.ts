@@ -1,6 +1,7 @@
 import { labText } from "../i18n/labTexts.ts";
 import { labBasePath } from "../page/catalog.ts";
 import { byId, setAttribute } from "../page/dom.ts";
+import { showToast } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
 import { lessonNamePattern, packFilePattern } from "./catalog.ts";
 import { keptLesson } from "./visitWork.ts";
@@ -125,14 +126,22 @@ export async function route(
     return;
   }
   const name = to.lesson ?? to.pack;
-  if (name !== undefined) {
-    const key = app.catalogMissing ? "off_lessonMissing" : "lib_notFound";
-    app.tell(labText(app.lang, key, { name }), "warn");
-  }
+  if (app.catalogMissing && name !== undefined) waitForConnection(app);
+  else if (name !== undefined) app.tell(labText(app.lang, "lib_notFound", { name }), "warn");
   app.libUi.setDirection(to.direction);
   if (app.pack) showLibrary(app, false);
   // the library may have the lesson all the same, so its address stays for the next try
   if (manner !== "none" && name !== undefined && !app.catalogMissing) app.writeAddress("replace");
+}
+
+/** Without the library there is nothing to show but the reason, until the lesson can be fetched. */
+function waitForConnection(app: LabApp): void {
+  const reason = labText(app.lang, "off_lessonMissing");
+  app.setStatus(reason);
+  showToast(reason, "warn", { ms: 0 });
+  window.addEventListener("online", () => {
+    if (!app.pack) location.reload();
+  });
 }
 
 /** Writes what the page shows into its address. */

@@ -241,6 +241,22 @@ test("a project that couldn't be moved to the device is offered all the same, an
   expect(saved).toEqual(["current", "migration", "current"]);
 });
 
+test("a device that never answers keeps no lesson from opening, and the learner hears that nothing is kept", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { app, said } = pagelessLab();
+  const silence = () => new Promise<never>(() => {});
+  void app.work.useNativeStore({ save: silence, load: silence });
+  const opened = app.importBytes(buildLesson("first"));
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect([await opened, editors.length]).toEqual([true, 1]);
+  editors[0]!.edit();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([app.work.saves.state, said.at(-1)]).toEqual([
+    "error",
+    "Automatic saving failed: this browser lets the page keep nothing",
+  ]);
+});
+
 test("lessons from files make way for newer ones, and previews keep nothing", async () => {
   const storage = new TabStorage(20_000);
   vi.stubGlobal("sessionStorage", storage);
@@ -355,6 +371,37 @@ test("of two pages with the same lesson, the one that only looked goes on with t
   editors.at(-1)!.edit();
   await looking.app.work.follow();
   expect(editors.at(-1)?.design).toBe(2);
+});
+
+test("of two pages edited at once, the later edit stays, whichever was stored last", async () => {
+  const channels: Channel[] = [];
+  class Channel {
+    onmessage?: (message: object) => void;
+    constructor() {
+      channels.push(this);
+    }
+    postMessage(data: object) {
+      for (const other of channels) if (other !== this) other.onmessage?.({ data });
+    }
+  }
+  vi.stubGlobal("BroadcastChannel", Channel);
+  const one = pagelessLab();
+  const other = pagelessLab(one.store);
+  for (const { app } of [one, other]) {
+    Object.assign(app, { homeUi: { refresh: () => {} } });
+    app.work.watchOtherPages();
+    await open(app, buildLesson("first"));
+  }
+  const [earlier, later] = editors;
+  earlier!.edit();
+  later!.edit();
+  later!.edit();
+  await other.app.work.flushSave();
+  await one.app.work.flushSave();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(one.store.saves.at(-1)?.builder?.design).toBe(2);
+  expect(editors.at(-1)?.design).toBe(2);
+  expect([one, other].map(({ app }) => app.work.saves.state)).toEqual(["saved", "saved"]);
 });
 
 test("a lesson that is chosen while the page follows another one opens all the same", async () => {

@@ -1,6 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { byId, setHidden } from "../page/dom.ts";
-import { changeTime, type ProjectRecord } from "../platform/index.ts";
+import type { ProjectRecord } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
 import { libraryShown } from "./address.ts";
@@ -16,6 +16,8 @@ export interface AdoptOptions {
   fromLibrary?: boolean;
   /** The learner's work on this lesson. */
   project?: ProjectRecord;
+  /** This device has that work. */
+  stored?: boolean;
   /** Takes the language, the view and the speed from the project too. */
   settings?: boolean;
   mode?: LessonMode;
@@ -29,7 +31,7 @@ export interface AdoptOptions {
 export async function adopt(
   app: LabApp,
   pack: LessonPack,
-  { project, settings = false, bytes, mode, fromLibrary = false }: AdoptOptions,
+  { project, stored = false, settings = false, bytes, mode, fromLibrary = false }: AdoptOptions,
 ): Promise<{ failure?: unknown }> {
   // the translations add theirs to the same list
   const ownLocales = [...pack.manifest.locales];
@@ -71,20 +73,15 @@ export async function adopt(
   const { lang } = app;
   keepWork(app);
   leaveMode(app);
-  // a save of the lesson before, if one is due, takes this project's place in the store
-  const stored = project !== undefined && !app.work.waiting;
   void app.work.flushSave();
   app.lesson = lesson;
-  app.work.changedAt = project ? changeTime(project) : "";
+  app.work.begin(project, stored);
   keepLesson(app, lesson);
   app.selected = undefined;
   app.tickCount = 0;
   if (project && settings) restoreSettings(app, project);
   else lessonSpeed(app, pack);
   guided.driver.speed = app.speed;
-  if (stored) app.work.saves.stored();
-  else app.work.saves.change();
-  app.work.renderSaveState();
 
   const leaving = uncoverLesson(app);
   try {

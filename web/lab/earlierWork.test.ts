@@ -25,26 +25,14 @@ const lesson = (version: string, secondCheck = 1, summaryKey = "title") =>
   });
 
 const librarys = lesson("1.0.0");
-const own = { design: "built", solved: ["one", "two"] };
+const own = { design: "built", solved: ["one", "two"], stored: true };
 
 test.each<[string, Uint8Array, { library?: boolean }, Partial<ProjectRecord>, object | undefined]>([
-  ["the same lesson", librarys, { library: true }, {}, { ...own, stored: true }],
-  ["the library's lesson from a file", librarys, {}, {}, { ...own, stored: true }],
-  ["a later version", lesson("1.0.1"), {}, {}, { ...own, stored: false }],
-  [
-    "a version that asks more of a task",
-    lesson("1.0.1", 2),
-    {},
-    {},
-    { design: "built", solved: ["one"], stored: false },
-  ],
-  [
-    "the library's lesson, built anew",
-    lesson("1.0.0", 1, "other"),
-    { library: true },
-    {},
-    { ...own, stored: false },
-  ],
+  ["the same lesson", librarys, { library: true }, {}, own],
+  ["the library's lesson from a file", librarys, {}, {}, own],
+  ["a later version", lesson("1.0.1"), {}, {}, own],
+  ["a version that asks more of a task", lesson("1.0.1", 2), {}, {}, { ...own, solved: ["one"] }],
+  ["the library's lesson, built anew", lesson("1.0.0", 1, "other"), { library: true }, {}, own],
   ["what an author made of it", lesson("1.0.0", 1, "other"), {}, {}, undefined],
   ["a later version, after a look", lesson("1.0.1"), {}, { changedAt: "" }, undefined],
 ])(

@@ -44,7 +44,7 @@ export async function start(app: LabApp): Promise<void> {
   const listed = listLessons(app);
   await app.ensureLanguage(app.lang);
 
-  await decideEnvironment(app, query);
+  decideEnvironment(app, query);
   chooseGraphics(app, query);
   wire(app);
   makeScreens(app, query);
@@ -113,7 +113,7 @@ const hiddenInPreview = [
   "btnClass",
 ];
 
-async function decideEnvironment(app: LabApp, query: URLSearchParams): Promise<void> {
+function decideEnvironment(app: LabApp, query: URLSearchParams): void {
   app.native = isNativeApp();
   app.preview = query.get("preview") === "1" && window.parent !== window;
   app.bench = query.get("bench") ?? undefined;
@@ -129,7 +129,8 @@ async function decideEnvironment(app: LabApp, query: URLSearchParams): Promise<v
     window.addEventListener("message", event => onPreviewMessage(app, event));
   } else if (app.native && !app.customStore) {
     const bridge = nativeProjectBridge(globalThis);
-    if (bridge) await app.work.useNativeStore(bridge);
+    // the page doesn't wait for a slow device
+    if (bridge) void app.work.useNativeStore(bridge);
   }
 }
 

@@ -3,6 +3,7 @@ import { messageOf, plainMessage, VornError } from "../../core/src/protocol/erro
 import { labText } from "../i18n/labTexts.ts";
 import { recordTextOrigin, textOrigin } from "../i18n/textCatalog.ts";
 import { byId } from "../page/dom.ts";
+import { storageReason } from "../platform/index.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import { showToast, type ToastKind } from "../tools/widgets/toast.ts";
 import type { LabApp } from "./app.ts";
@@ -79,6 +80,17 @@ export function problemOf(thrown: unknown, code: string, where: string): PackPro
   return { code: thrown.code, message: plainMessage(thrown), where: thrown.where || where };
 }
 
+const storageKeys = new Map([
+  ["full", "saveNoRoom"],
+  ["none", "saveNoStorage"],
+]);
+
+/** Why the device didn't keep the work or give it back, in the learner's words where there are any. */
+export function storageText(lang: string, failure: unknown): string {
+  const key = storageKeys.get(storageReason(failure) ?? "");
+  return key ? labText(lang, key) : messageOf(failure);
+}
+
 /** Says why a file or the device's store has no project that can be opened. */
 export function refuseProject(app: LabApp, error: unknown, code: string, where: string): void {
   const problem = { ...problemOf(error, code, where), where };
@@ -86,7 +98,7 @@ export function refuseProject(app: LabApp, error: unknown, code: string, where: 
     const known = error instanceof VornError;
     return (
       labText(app.lang, "loadFailed") +
-      (known ? errorText(app.lang, problem.code) : problem.message)
+      (known ? errorText(app.lang, problem.code) : storageText(app.lang, error))
     );
   });
 }

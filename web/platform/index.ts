@@ -4,6 +4,7 @@ export {
   installCoreServices as installWebPlatform,
   sha256Hex,
 } from "../../core/src/packs/services.ts";
+export { timeOfChange } from "./changeTimes.ts";
 export { type DatabaseStore, openDatabase } from "./database.ts";
 export { type LoadInfo, type NativeProjectBridge, NativeProjectStore } from "./deviceStore.ts";
 export { isNativeApp, nativeProjectBridge, saveUserFile } from "./host.ts";
@@ -25,9 +26,9 @@ export {
 } from "./project.ts";
 export {
   IndexedDbProjectStore,
-  isFull,
   type ProjectStore,
   TranslationLibrary,
 } from "./projectStores.ts";
 export { SaveTracker } from "./saveTracker.ts";
 export { prepareNativeShell } from "./shellPage.ts";
+export { StorageFault, storageReason } from "./storageFault.ts";

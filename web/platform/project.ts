@@ -13,8 +13,10 @@ export interface ProjectRecord {
   /** Records of version 1 have no builder. */
   version: 1 | 2;
   savedAt: string;
-  /** When the learner changed the work last; empty for a lesson's untouched start. */
+  /** When the learner changed the work last; empty for a lesson's start. */
   changedAt?: string;
+  /** A project file's work as it was opened. */
+  untouched?: boolean;
   pack: Uint8Array;
   /** The pack is the library's own, not what an author has made of it. */
   fromLibrary?: boolean;
@@ -99,7 +101,8 @@ export function fromBase64(text: string): Uint8Array<ArrayBuffer> {
  */
 export function validateProject(record: unknown): ProjectRecord {
   if (!isRecord(record)) throw refusal("not an object");
-  const { version, lang, viewMode, low, speed, savedAt, changedAt, fromLibrary } = record;
+  const { version, lang, viewMode, low, speed, savedAt, changedAt, untouched, fromLibrary } =
+    record;
   if (version !== 1 && version !== 2) {
     throw refusal(`unsupported project version ${asText(version)}`);
   }
@@ -124,6 +127,7 @@ export function validateProject(record: unknown): ProjectRecord {
     version,
     savedAt,
     ...(typeof changedAt === "string" && changedAt.length <= 40 && { changedAt }),
+    ...(untouched === true && { untouched }),
     pack,
     ...(typeof fromLibrary === "boolean" && { fromLibrary }),
     parameters: validateNumbers(record.parameters, "parameters"),

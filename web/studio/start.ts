@@ -1,6 +1,7 @@
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { announceReady, isFrom } from "../page/previewMessages.ts";
 import { takeSentTexts } from "../page/previewTexts.ts";
+import { endTyping } from "../page/typing.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import { StudioApp } from "./app.ts";
 import { wire } from "./controls.ts";
@@ -31,6 +32,7 @@ export async function start({ store, textsPreview, lang }: StudioStart): Promise
     });
   }
   window.addEventListener("beforeunload", event => {
+    endTyping();
     if (!isKept()) event.preventDefault();
   });
   watchTextLanguage(document.body);

@@ -8,6 +8,7 @@ import { fetchCatalog, fetchPack, maxFileBytes } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
 import { latestOnly } from "../page/latestOnly.ts";
+import { pagesReplaced } from "../page/newerPages.ts";
 import { PageStatus, type Telling } from "../page/pageStatus.ts";
 import { inSlices } from "../page/slices.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
@@ -141,7 +142,7 @@ export class TranslationWorkbench {
 
   /** Opens a lesson of the library. */
   openLesson(file: string): Promise<void> {
-    return this.adoptFrom(() => fetchPack(file), file);
+    return this.adoptFrom(() => fetchPack(file), file, file);
   }
 
   openLessonFile(file: File): Promise<void> {
@@ -151,7 +152,8 @@ export class TranslationWorkbench {
     }, file.name);
   }
 
-  private adoptFrom(read: () => Promise<Uint8Array>, file: string): Promise<void> {
+  /** `listed`: the lesson's file in the library. */
+  private adoptFrom(read: () => Promise<Uint8Array>, file: string, listed?: string): Promise<void> {
     const latest = this.askLesson();
     this.askWork();
     this.setupStatus.set(() => labText(this.lang, "importing"));
@@ -161,7 +163,8 @@ export class TranslationWorkbench {
         if (latest()) await this.adoptLesson(bytes, file, latest);
       } catch (error) {
         console.warn("the lesson could not be opened:", error);
-        if (latest()) this.refuseLesson();
+        if (await pagesReplaced(listed)) location.reload();
+        else if (latest()) this.refuseLesson();
       }
     };
     this.opening = open();

@@ -1,4 +1,5 @@
 import { labText, labTexts } from "../i18n/labTexts.ts";
+import { autonymOf } from "../i18n/languageTags.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
@@ -50,7 +51,7 @@ export function wire(app: TranslationWorkbench): void {
     show: (tag, loaded) => {
       app.lang = tag;
       app.render();
-      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }));
+      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: autonymOf(tag) }));
     },
     helpLink: false,
   });

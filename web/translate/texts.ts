@@ -1,11 +1,11 @@
 import { autonymOf, isolateDirection, isRightToLeft } from "../i18n/languageTags.ts";
-import { studioText } from "../i18n/studioTexts.ts";
+import { studioTexts } from "../i18n/studioTexts.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
 import { isNativeApp } from "../platform/index.ts";
 
 /** A text of this page. An application on a device has no browser to speak of. */
 export function workbenchText(tag: string, key: string, parameters: TextParameters = {}): string {
-  const text = studioText(tag, key, parameters);
+  const text = studioTexts.t(tag, key, parameters);
   if (!isNativeApp()) return text;
   return text
     .replaceAll("this browser", "this device")

@@ -1,6 +1,7 @@
-import { parseChosenJson } from "../../../core/src/packs/strictJson.ts";
+import { parseChosenJson, splitList } from "../../../core/src/packs/strictJson.ts";
 import { encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
-import { fromBase64 } from "../../platform/index.ts";
+import { inSlices } from "../../page/slices.ts";
+import { fromBase64, StorageFault } from "../../platform/index.ts";
 import {
   type DraftRecord,
   type DraftStore,
@@ -12,8 +13,8 @@ import {
 const draftsBackupFormat = "vornalis-studio-drafts";
 /** Further drafts of a file are left alone, so no file is written with more. */
 const backupRecordLimit = 500;
-/** Characters outside of strings; twice what the library's largest lesson has as a draft. */
-const draftMarks = 20_000;
+/** Characters outside of strings; twenty times what the library's largest lesson has as a draft. */
+const draftMarks = 200_000;
 /** In bytes. No larger file is written, so every backup can be read again. */
 export const largestBackup = 2 ** 28;
 const draftUidPattern = /^[A-Za-z0-9_-]{1,80}$/;
@@ -36,12 +37,15 @@ export async function backupDrafts(
     const text = JSON.stringify(encodeRecord(record));
     size += encodeUtf8(text).length + 1;
     if (size > largest) {
-      throw new Error("the drafts are too large for one file: delete some that you no longer need");
+      throw new StorageFault(
+        "backup",
+        "the drafts are too large for one file: delete some that you no longer need",
+      );
     }
     drafts.push(text);
   }
   if (drafts.length > backupRecordLimit) {
-    throw new Error(`a backup holds at most ${backupRecordLimit} drafts`);
+    throw new StorageFault("backup", `a backup holds at most ${backupRecordLimit} drafts`);
   }
   const exported = new Date().toISOString();
   const head = JSON.stringify({ format: draftsBackupFormat, version: 1, exported });
@@ -70,7 +74,7 @@ export interface RestoreCounts {
 export async function restoreDrafts(store: DraftStore, text: string): Promise<RestoreCounts> {
   const counts = { restored: 0, kept: 0, refused: 0 };
   const tests = await loadTests();
-  for (const entry of readBackup(text).slice(0, backupRecordLimit)) {
+  for (const entry of await inSlices(readBackup(text))) {
     try {
       const record = readEntry(entry, tests);
       const local = await usableCopy(store, record.uid, tests);
@@ -86,10 +90,12 @@ export async function restoreDrafts(store: DraftStore, text: string): Promise<Re
   return counts;
 }
 
-function readBackup(text: string): unknown[] {
+/** Reads one draft after the other, because a file may hold millions of values. */
+function* readBackup(text: string): Generator<undefined, unknown[]> {
+  const { rest, items } = splitList(text, backupRecordLimit);
   let backup: { format?: unknown; version?: unknown; drafts?: unknown } | null;
   try {
-    backup = parseChosenJson(text, backupRecordLimit * draftMarks) as typeof backup;
+    backup = parseChosenJson(rest) as typeof backup;
   } catch {
     throw new Error("not JSON");
   }
@@ -97,7 +103,16 @@ function readBackup(text: string): unknown[] {
   if (format !== draftsBackupFormat || version !== 1 || !Array.isArray(drafts)) {
     throw new Error("not a backup of Studio drafts");
   }
-  return drafts;
+  const entries: unknown[] = [];
+  for (const item of items) {
+    yield;
+    try {
+      entries.push(parseChosenJson(item, draftMarks));
+    } catch {
+      entries.push(null); // refused like any other damaged draft
+    }
+  }
+  return entries;
 }
 
 function readEntry(entry: unknown, { validateForeignDraft }: DraftTests): DraftRecord {

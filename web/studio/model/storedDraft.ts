@@ -1,5 +1,6 @@
 import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
 import { loadSchema, validateJson } from "../../../core/src/protocol/schema.ts";
+import { StorageFault } from "../../platform/index.ts";
 import { compileLesson } from "./compiler.ts";
 import type { StudioDraft } from "./draft.ts";
 import { lessonKinds } from "./kinds.ts";
@@ -9,7 +10,9 @@ import { draftMembers, nullable, record } from "./storedShapes.ts";
 const largestDraft = 2_000_000;
 
 /** Says why a stored draft can't be worked with. */
-export class UnfitDraft extends Error {}
+export class UnfitDraft extends StorageFault {}
+
+const damaged = () => new UnfitDraft("damaged", "the stored draft is damaged");
 
 /**
  * Takes a draft from storage, a backup or anywhere else outside the page. What it gives back is a
@@ -23,7 +26,7 @@ export function validateStoredDraft(value: unknown): StudioDraft {
     // the form compiles the draft as soon as it shows it
     compileLesson(copy, new Map());
   } catch {
-    throw new UnfitDraft("the stored draft is damaged");
+    throw damaged();
   }
   return copy;
 }
@@ -43,11 +46,11 @@ function schemaOfDrafts(): JsonSchema {
 /** Refuses a draft that could be stored and never be read again. */
 export function refuseUnfit(draft: unknown): void {
   draftSchema ??= schemaOfDrafts();
-  if (validateJson(draft, draftSchema).length > 0)
-    throw new UnfitDraft("the stored draft is damaged");
-  if (!keptDocumentsHold(draft as StudioDraft)) throw new UnfitDraft("the stored draft is damaged");
-  if (JSON.stringify(draft).length > largestDraft)
-    throw new UnfitDraft("the stored draft is too large");
+  if (validateJson(draft, draftSchema).length > 0) throw damaged();
+  if (!keptDocumentsHold(draft as StudioDraft)) throw damaged();
+  if (JSON.stringify(draft).length > largestDraft) {
+    throw new UnfitDraft("large", "the stored draft is too large");
+  }
 }
 
 /**
@@ -56,7 +59,7 @@ export function refuseUnfit(draft: unknown): void {
  */
 export function validateForeignDraft(value: unknown): StudioDraft {
   const draft = validateStoredDraft(value);
-  if (!designsHold(draft)) throw new UnfitDraft("the stored draft is damaged");
+  if (!designsHold(draft)) throw damaged();
   return draft;
 }
 

@@ -1,0 +1,19 @@
+/** The device has no room, lets the page keep nothing, or can't do it with the thing itself. */
+export type StorageReason = "full" | "none" | "large" | "damaged" | "backup";
+
+/** Something can't be stored or read again, for a reason that the page has words for. */
+export class StorageFault extends Error {
+  constructor(
+    readonly reason: StorageReason,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Why something couldn't be stored or read, if that is known. */
+export function storageReason(failure: unknown): StorageReason | undefined {
+  if (failure instanceof StorageFault) return failure.reason;
+  const full = failure instanceof DOMException && failure.name === "QuotaExceededError";
+  return full ? "full" : undefined;
+}
