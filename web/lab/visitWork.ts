@@ -1,5 +1,5 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import { endTyping } from "../page/typing.ts";
+import { endTyping } from "../page/dom.ts";
 import {
   fromBase64,
   type ProjectRecord,

@@ -1,7 +1,7 @@
 import { studioTexts } from "../i18n/studioTexts.ts";
+import { endTyping } from "../page/dom.ts";
 import { announceReady, isFrom } from "../page/previewMessages.ts";
 import { takeSentTexts } from "../page/previewTexts.ts";
-import { endTyping } from "../page/typing.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import { StudioApp } from "./app.ts";
 import { wire } from "./controls.ts";
