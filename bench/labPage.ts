@@ -44,10 +44,10 @@ export async function withLab(
   measure: (browser: Browser, address: string) => Promise<Figure[]>,
 ): Promise<Figure[]> {
   const steps: {
-    findChromium(): string;
+    findWholeChromium(): string;
     run(command: string, args: string[], options?: object): void;
   } = await import(new URL("../bin/steps.mjs", import.meta.url).href);
-  const executablePath = steps.findChromium();
+  const executablePath = steps.findWholeChromium();
   const folder = await mkdtemp(join(tmpdir(), "vornalis-page-"));
   let server: Server | undefined;
   let browser: Browser | undefined;
@@ -60,6 +60,7 @@ export async function withLab(
     // WebGL 2 without a graphics card
     const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
     browser = await chromium.launch({ executablePath, args });
+    console.log(`  in Chromium ${browser.version()}, ${executablePath}`);
     const busy = (100 * loadavg()[0]!) / availableParallelism();
     // other programs make every figure below worse
     const load = { name: "load of the machine before it", value: busy, unit: "%" };

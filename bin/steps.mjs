@@ -29,6 +29,11 @@ export function installPackages() {
 
 /** Chromium without windows and menus, which take a third of the processor time of a test. */
 const shell = "chromium-headless-shell";
+/** The browsers that people use. */
+const whole = ["chromium", "chromium-browser", "google-chrome"];
+
+/** Returns the path of the Chromium to measure in: its pages open at another speed than the shell's. */
+export const findWholeChromium = () => chromiumOnPath([...whole, shell]) ?? findChromium();
 
 /**
  * Returns the path of a Chromium for the browser tests. Installs one on Debian when run as root.
@@ -54,9 +59,9 @@ export function findChromium() {
   );
 }
 
-function chromiumOnPath() {
+function chromiumOnPath(names = [shell, ...whole]) {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const name of [shell, "chromium", "chromium-browser", "google-chrome"]) {
+  for (const name of names) {
     const found = spawnSync("which", [name], { encoding: "utf8" });
     if (found.status === 0) return found.stdout.trim();
   }

@@ -1,5 +1,6 @@
 import type { LessonPack } from "../core/src/lesson/pack.ts";
 import { fileFault, readBytes } from "../core/src/node/files.ts";
+import { print } from "../core/src/node/print.ts";
 import { misuse } from "../core/src/node/vornpack.ts";
 import { loadPack } from "../core/src/packs/loadPack.ts";
 import { labEnglishTexts } from "../web/i18n/labTexts.ts";
@@ -52,23 +53,23 @@ export function runTranslation([command, file, lesson, ...others]: string[]): nu
   if (command !== "check") return misuse("the only command for translations is 'check'");
   if (file === undefined) return misuse("name the translation to check");
   if (others.length > 0) return misuse("only one translation is checked at a time");
-  console.log(file);
+  print(file);
   let checked: Checked;
   try {
     checked = checkFile(file, lesson);
   } catch (error) {
     const fault = fileFault(error);
     if (fault === undefined) throw error;
-    console.log(`  failed   ${fault}`);
+    print(`  failed   ${fault}`);
     return 1;
   }
   const { findings, summary } = checked;
   for (const finding of findings) {
     const level = finding.level === "warning" ? "warning" : "failed ";
-    console.log(`  ${level}  ${describe(finding)}`);
+    print(`  ${level}  ${describe(finding)}`);
   }
   const failed = findings.some(({ level }) => level !== "warning");
-  if (!failed) console.log(`  ok       ${summary}`);
+  if (!failed) print(`  ok       ${summary}`);
   return failed ? 1 : 0;
 }
 

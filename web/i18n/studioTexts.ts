@@ -16,15 +16,18 @@ export const studioTexts = new TextCatalog("studio", studioEnglishTexts, languag
 });
 studioTexts.register(studioRussianTexts);
 
-export function studioText(tag: string, key: string, parameters?: TextParameters): string {
+/** The key of one of the Studio's texts. */
+export type StudioKey = keyof (typeof english)["strings"];
+
+export function studioText(tag: string, key: StudioKey, parameters?: TextParameters): string {
   return studioTexts.t(tag, key, parameters);
 }
 
-export function isStudioKey(key: string): boolean {
+export function isStudioKey(key: string): key is StudioKey {
   return tableText(studioEnglishTexts, key) !== undefined;
 }
 
 /** A text in both lesson languages, for the names and labels that the Studio writes into a lesson. */
-export function studioTextPair(key: string): { en: string; ru: string } {
+export function studioTextPair(key: StudioKey): { en: string; ru: string } {
   return { en: studioText("en", key), ru: studioText("ru", key) };
 }

@@ -100,6 +100,7 @@ export class LibraryScreen {
           ${guard([], () => makeIcon("search"))}
           <input
             type="search"
+            maxlength="200"
             autocomplete="off"
             spellcheck="false"
             placeholder=${this.text("lib_searchHint")}

@@ -1,5 +1,6 @@
 import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
+import { autonymOf } from "../i18n/languageTags.ts";
 import { localizeDigits, setNumberLanguage } from "../i18n/numbers.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
@@ -11,6 +12,7 @@ import { fillSamples } from "./catalog.ts";
 import { fitHeader } from "./layout.ts";
 import { buildParamUi } from "./panel/parameters.ts";
 import { buildReadoutRows } from "./panel/readouts.ts";
+import { translateScene } from "./stage.ts";
 import { renderTeacher } from "./teacher.ts";
 
 /** The texts of the page's fixed elements. */
@@ -68,7 +70,8 @@ export function showLanguage(app: LabApp, tag: string, loaded: boolean): void {
   app.lang = tag;
   app.status.translate();
   app.translate();
-  if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: tag }), "warn");
+  translateScene(app);
+  if (!loaded) app.tell(labText(tag, "langLoadFailed", { name: autonymOf(tag) }), "warn");
 }
 
 /** Writes all texts of the page in the interface language. */

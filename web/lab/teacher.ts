@@ -182,7 +182,7 @@ function teacherView(app: LabApp, pack: LessonPack) {
         list(
           measures.map(({ label, unit }) => {
             const symbol = localUnit(unitSymbol(unit), lang);
-            return html`${lesson(label)}${symbol ? ` (${symbol})` : ""}`;
+            return html`${lesson(label)}${symbol ? html` (<bdi>${symbol}</bdi>)` : nothing}`;
           }),
         ),
       ),

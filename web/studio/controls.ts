@@ -1,4 +1,5 @@
 import { labText, labTexts } from "../i18n/labTexts.ts";
+import { autonymOf } from "../i18n/languageTags.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { byId, onClick } from "../page/dom.ts";
 import { wireFileChoice } from "../page/fileChoice.ts";
@@ -53,7 +54,7 @@ export function wire(app: StudioApp): void {
     lang: () => app.lang,
     show: (tag, loaded) => {
       app.show(tag);
-      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: tag }), true);
+      if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: autonymOf(tag) }), true);
     },
     helpLink: false,
   });

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { VornError } from "../protocol/error.ts";
 
 const noRight = "you have no right to use it";
@@ -29,6 +29,11 @@ export function fileFault(error: unknown): string | undefined {
 /** Reads a file. Its errors name it, also where it is a folder. */
 export function readBytes(path: string): Buffer {
   try {
+    const kind = statSync(path);
+    // reading a pipe would wait until somebody writes to it
+    if (!kind.isFile() && !kind.isDirectory()) {
+      throw new VornError("FILE_KIND", "this is not a plain file", path);
+    }
     return readFileSync(path);
   } catch (error) {
     throw Object.assign(error as NodeJS.ErrnoException, { path });

@@ -92,10 +92,9 @@ function describeLesson(
   name: string,
   size: number,
 ): LessonCatalogEntry {
-  const { id, version, formatVersion, titleKey } = pack.manifest;
+  const { id, version, formatVersion, titleKey, descriptionKey } = pack.manifest;
   const inAllLanguages = (key: string) =>
     Object.fromEntries([...pack.locales.keys()].map(tag => [tag, packText(pack, key, tag)]));
-  const summaryKey = pack.lesson?.summaryKey;
   return {
     file: `${name}-${version}.vornpack`,
     size,
@@ -106,6 +105,6 @@ function describeLesson(
     formatVersion,
     group,
     title: inAllLanguages(titleKey),
-    ...(summaryKey === undefined ? {} : { summary: inAllLanguages(summaryKey) }),
+    summary: inAllLanguages(pack.lesson?.summaryKey ?? descriptionKey),
   };
 }

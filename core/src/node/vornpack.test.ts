@@ -44,7 +44,11 @@ test("checks every file it is given and tells what is wrong with each", () => {
   expect(runVornpack(["check", sound, join(lessons, "mechanics/inclined-plane")])).toBe(0);
   expect(lines.filter(line => line.startsWith("  ok"))).toHaveLength(16);
 
+  const forged = samplePack(({ documents }) => {
+    documents.scene["\u001b[2J\n  ok"] = 1;
+  });
   const faults: [path: string, line: RegExp][] = [
+    [file("forged", forged), /unknown property '\\u001b\[2J\\u000a {2}ok'/],
     [join(folder, "nowhere"), /no such file/],
     [folder, /a folder/],
     [file("empty", ""), /empty/],

@@ -9,7 +9,6 @@ import {
 } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { inspect } from "node:util";
 import type { LessonCatalogEntry } from "../packs/catalog.ts";
 import "./index.ts";
 import type { PackProblem } from "../lesson/pack.ts";
@@ -21,6 +20,7 @@ import { createEngineRegistry } from "../run/engines.ts";
 import { fileFault, readBytes } from "./files.ts";
 import { type BuiltLesson, buildLesson, listLessons } from "./library.ts";
 import { findLooseUnits } from "./looseUnits.ts";
+import { print, printFault } from "./print.ts";
 import { replayCases } from "./replay.ts";
 
 const usage = `usage:
@@ -46,15 +46,12 @@ export function runVornpack([command, ...args]: string[]): number {
     try {
       return buildLibrary(join(root, "lessons"), output);
     } catch (error) {
-      console.log(`  failed  ${faultOf(error)}`);
+      printFault(error);
       return 1;
     }
   }
   return misuse(!command || command.startsWith("-") ? "" : `there is no command '${command}'`);
 }
-
-/** What went wrong: one line for an author's fault, and all that is known of a bug. */
-const faultOf = (error: unknown): string => fileFault(error) ?? inspect(error);
 
 /** Says what is wrong with the arguments, and what they may be. */
 export function misuse(fault: string): number {
@@ -63,13 +60,13 @@ export function misuse(fault: string): number {
 }
 
 function checkFile(path: string): boolean {
-  console.log(path);
+  print(path);
   const registry = createEngineRegistry();
   if (existsSync(join(path, "pack.json"))) {
     const folder = resolve(path);
     const direction = dirname(folder);
     if (!existsSync(join(direction, "direction.json"))) {
-      console.log(
+      print(
         "  failed  a lesson's folder must lie in that of its direction, such as lessons/thermal",
       );
       return false;
@@ -83,7 +80,7 @@ function checkFile(path: string): boolean {
   }
   const unreadable = whyUnreadable(path);
   if (unreadable !== undefined) {
-    console.log(`  failed  ${unreadable}`);
+    print(`  failed  ${unreadable}`);
     return false;
   }
   return reportPack(checkPack(readFileSync(path), registry), registry);
@@ -96,7 +93,7 @@ function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean 
   const failures = replayCases(report.pack, registry);
   const count = report.pack.experiment.expected.length;
   printStage("cases", failures.length === 0, `${count} expected cases reproduced`);
-  for (const failure of failures) console.log(`          ${failure}`);
+  for (const failure of failures) print(`          ${failure}`);
   return failures.length === 0;
 }
 
@@ -104,7 +101,7 @@ function reportPack(report: PackCheckReport, registry: EngineRegistry): boolean 
 function reportTexts({ pack }: PackCheckReport): boolean {
   const loose = pack ? findLooseUnits(pack) : [];
   if (loose.length > 0) printStage("texts", false, "");
-  for (const place of loose) console.log(`          needs a no-break space (\\u00a0): ${place}`);
+  for (const place of loose) print(`          needs a no-break space (\\u00a0): ${place}`);
   return loose.length === 0;
 }
 
@@ -115,10 +112,10 @@ function reportLesson(build: () => BuiltLesson): BuiltLesson | undefined {
     if (lesson.report.ok) return lesson;
     printReport(lesson.report);
   } catch (error) {
-    console.log(`  failed  ${faultOf(error)}`);
+    printFault(error);
     if (error instanceof SchemaViolation) {
       for (const { message, pointer } of error.others) {
-        console.log(`          ${message} (at ${error.location}#${pointer})`);
+        print(`          ${message} (at ${error.location}#${pointer})`);
       }
     }
   }
@@ -141,7 +138,7 @@ function whyUnreadable(path: string): string | undefined {
     const start = readFileSync(path).subarray(0, 2).toString("latin1");
     return start === "PK" ? undefined : "this is not a lesson pack (not a ZIP archive)";
   } catch (error) {
-    return faultOf(error);
+    return fileFault(error) ?? String(error);
   }
 }
 
@@ -151,12 +148,12 @@ function printReport({ checks, problems, error }: PackCheckReport): void {
   }
   const all: PackProblem[] = problems.length > 0 || !error ? problems : [error];
   for (const { code, message, where } of all) {
-    console.log(`          ${code}: ${message}${where === "" ? "" : ` (at ${where})`}`);
+    print(`          ${code}: ${message}${where === "" ? "" : ` (at ${where})`}`);
   }
 }
 
 function printStage(name: string, ok: boolean, detail: string): void {
-  console.log(`  ${ok ? "ok    " : "failed"}  ${name.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
+  print(`  ${ok ? "ok    " : "failed"}  ${name.padEnd(9)}  ${ok ? detail : ""}`.trimEnd());
 }
 
 /**
@@ -166,11 +163,11 @@ export function buildLibrary(lessons: string, output: string): number {
   const registry = createEngineRegistry();
   const catalog: LessonCatalogEntry[] = [];
   let faults = 0;
-  mkdirSync(output, { recursive: true });
+  makeFolder(output);
   // lessons may have gone since the last build
   for (const file of lastBuilt(output)) rmSync(join(output, file));
   for (const { group, name } of listLessons(lessons)) {
-    console.log(`${group}/${name}`);
+    print(`${group}/${name}`);
     const lesson = reportLesson(() => buildLesson(lessons, group, name, registry));
     // pages find a lesson by either of these
     const twin = catalog.find(
@@ -182,12 +179,19 @@ export function buildLibrary(lessons: string, output: string): number {
       catalog.push(lesson.entry);
     } else {
       faults++;
-      if (twin) console.log(`  failed  ${twin.group}/${twin.name} has the same name or identity`);
+      if (twin) print(`  failed  ${twin.group}/${twin.name} has the same name or identity`);
     }
   }
   writeFileSync(join(output, "catalog.json"), `${JSON.stringify(catalog, null, 2)}\n`);
-  console.log(`${catalog.length} lessons built, ${faults} refused`);
+  print(`${catalog.length} lessons built, ${faults} refused`);
   return faults === 0 ? 0 : 1;
+}
+
+/** Node's own way to make several folders never ends where none can be made, such as in /proc. */
+function makeFolder(path: string): void {
+  if (existsSync(path)) return;
+  makeFolder(dirname(resolve(path)));
+  mkdirSync(path);
 }
 
 /** The packs in a folder that its catalogue names. Any others may be somebody's own. */

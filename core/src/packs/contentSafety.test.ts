@@ -168,14 +168,46 @@ test("what a small model makes of itself is bounded", () => {
   expect(inspect("a.glb", drawn(3, 1, 1001))).toThrow(held("1001 nodes or meshes"));
   expect(inspect("a.glb", drawn(3, 101, 10))).toThrow(held("1010 nodes or meshes"));
 
-  const hidden = glb(gltf(',"accessors":[{"count":"9e8"}]'));
-  expect(inspect("a.glb", hidden)).toThrow(refusal("GLB_INVALID"));
+  for (const [members, reason] of [
+    ['"accessors":[{"count":"9e8"}]', "inconsistent"],
+    ['"accessors":[{"count":1,"sparse":{"count":5000000}}]', "more than 5000000 vertices"],
+    ['"scenes":[{"nodes":[0,1]}],"nodes":[{"children":["1"]},{}]', "node 1 is in more than one"],
+    [
+      `"bufferViews":[${new Array(3).fill('{"byteLength":4000000}')}]`,
+      "buffer views hold more than",
+    ],
+    [
+      `"accessors":[{"count":9000}],"nodes":[{"mesh":0},{"mesh":0},{"mesh":0}],
+        "meshes":[{"primitives":[{"mode":0,"attributes":{"POSITION":0}}]}]`,
+      "27000 points",
+    ],
+  ] as const) {
+    expect(inspect("a.glb", glb(gltf(`,${members}`)))).toThrow(held(reason));
+  }
 
   const models = ["a", "b", "c"].map((name): [string, Uint8Array] => [
     `${name}.glb`,
     drawn(900_000, 1, 1),
   ]);
   expect(() => finish(inspectAssets(new Map(models)))).toThrow(held("c.glb"));
+});
+
+test("a pack's models have few kinds of surface, in any number of colours", () => {
+  const model = (materials: object[]) => {
+    const primitives = materials.map((_, material) => ({ material, attributes: { POSITION: 0 } }));
+    const lists = { accessors: [{ count: 3 }], materials, meshes: [{ primitives }] };
+    return glb(JSON.stringify({ asset: { version: "2.0" }, ...lists }));
+  };
+  const each = <One>(count: number, of: (i: number) => One) =>
+    Array.from({ length: count }, (_, i) => of(i));
+  const coloured = each(100, i => ({ name: `m${i}`, emissiveFactor: [i / 100, 0, 0] }));
+  expect(inspect("a.glb", model(coloured))).not.toThrow();
+  const textured = each(17, texCoord => ({ normalTexture: { index: 0, texCoord } }));
+  const halves = new Map([
+    ["a.glb", model(textured.slice(0, 9))],
+    ["b.glb", model(textured.slice(9))],
+  ]);
+  expect(() => finish(inspectAssets(halves))).toThrow(/more than 16 kinds of surface/);
 });
 
 const jpeg = (width: number, height: number) => {
@@ -213,7 +245,13 @@ test.each<[string, Uint8Array, number | string]>([
   const views = `[{"buffer":0,"byteOffset":4,"byteLength":${bin.length - 4}}]`;
   const bytes = glb(gltf(`,"images":[{"bufferView":0}],"bufferViews":${views}`), bin);
   if (typeof result === "string") expect(inspect("a.glb", bytes)).toThrow(refusal(result));
-  else expect(inspect("a.glb", bytes)()).toEqual({ triangles: 0, pixels: result });
+  else {
+    expect(inspect("a.glb", bytes)()).toEqual({ triangles: 0, pixels: result });
+    const lists = `,"images":[{"bufferView":0}],"bufferViews":${views}`;
+    // the graphics memory holds an image for each texture
+    const twice = glb(gltf(`${lists},"textures":[{"source":0},{"source":0}]`), bin);
+    expect(inspect("a.glb", twice)()).toEqual({ triangles: 0, pixels: 2 * result });
+  }
 });
 
 test("texts are UTF-8 without NUL bytes", () => {

@@ -1,7 +1,7 @@
 import type { AssetFacts } from "../lesson/pack.ts";
 import { escapePointerToken, VornError } from "../protocol/error.ts";
 import type { Steps } from "../protocol/steps.ts";
-import { inspectGlb, largestModels } from "./inspectGlb.ts";
+import { inspectGlb, ModelRoom } from "./inspectGlb.ts";
 import { inspectPng } from "./inspectPng.ts";
 import { inspectSvg } from "./inspectSvg.ts";
 
@@ -62,7 +62,7 @@ export function* inspectAssets(
   files: ReadonlyMap<string, Uint8Array>,
 ): Steps<Map<string, AssetFacts>> {
   const assets = new Map<string, AssetFacts>();
-  const room = { elements: largestModels };
+  const room = new ModelRoom();
   for (const [path, bytes] of files) {
     switch (path.slice(path.lastIndexOf(".")).toLowerCase()) {
       case ".glb":

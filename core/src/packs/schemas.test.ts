@@ -224,7 +224,7 @@ describe("pack documents", () => {
     const nodes = new Array(129).fill({});
     const long = altered(documents.lesson!, "designEditor/challenges/0/solution", { nodes });
     expect(errorsOf("lesson", long).map(({ message }) => message)).toEqual([
-      "allows at most 128 items",
+      expect.stringMatching(/^allows at most \d+ items$/),
     ]);
   });
 

@@ -104,6 +104,32 @@ function exceeds(text: string, levels: number, marks = Number.POSITIVE_INFINITY)
   return false;
 }
 
+/**
+ * Takes the items, at most `most`, out of the first list that a JSON object has as a member, so that
+ * each can be read by itself. `rest` is the object with this list empty.
+ */
+export function splitList(text: string, most: number): { rest: string; items: string[] } {
+  const items: string[] = [];
+  let open = 0;
+  let start = 0;
+  let item = 0;
+  for (let i = 0; i < text.length; i++) {
+    const c = text.charCodeAt(i);
+    if (c === 0x22) i = endOfString(text, i);
+    else if (c === 0x7b || c === 0x5b) {
+      if (++open === 2 && c === 0x5b) start = item = i + 1;
+    } else if (c === 0x2c && open === 2 && start > 0) {
+      if (items.length < most) items.push(text.slice(item, i));
+      item = i + 1;
+    } else if ((c === 0x7d || c === 0x5d) && open-- === 2 && start > 0) {
+      const last = text.slice(item, i);
+      if (items.length < most && last.trim() !== "") items.push(last);
+      return { rest: text.slice(0, start) + text.slice(i), items };
+    }
+  }
+  return { rest: text, items: [] };
+}
+
 /** The index of the closing quote, or the text's length without one. */
 function endOfString(text: string, start: number): number {
   // a string may be a whole pack, so its quotes are searched for and not its characters read

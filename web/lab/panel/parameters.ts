@@ -4,6 +4,7 @@ import { live } from "lit-html/directives/live.js";
 import { packText, pickPackLocale } from "../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
 import { labText } from "../../i18n/labTexts.ts";
+import { nameWithWord } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import {
@@ -128,7 +129,7 @@ function numberInputs(
         ? html`<div class="chips">${presets.map(
             (preset, i) => html`<button id="ps_${id}_${i}" type="button" class="btn"
               aria-pressed=${preset.value === value} @click=${() => set(preset.value)}
-            >${preset.label} ${formatPlainNumber(preset.value)}</button>`,
+            >${nameWithWord(app.lang, preset.label, formatPlainNumber(preset.value))}</button>`,
           )}</div>`
         : nothing
     }`;

@@ -15,7 +15,7 @@ export interface SchematicLayout {
   /** Where a node's voltage is written. */
   nodeAt: ReadonlyMap<string, Cell>;
   size: readonly [width: number, height: number];
-  /** No problem was met; otherwise the diagram is complete but not fit to be shown. */
+  /** No problem was met; otherwise the diagram is not fit to be shown. */
   ok: boolean;
   problems: string[];
 }

@@ -20,6 +20,8 @@ const upright = 2;
 const turnCost = 2;
 const crossingCost = 4;
 const maxJoins = 50;
+/** Cells looked at for all ways; every diagram that can be read needs far fewer. */
+const maxSteps = 1_000_000;
 
 /**
  * The grid on which the wires of a circuit diagram run. The parts claim their cells first; then each
@@ -33,6 +35,7 @@ export class WireGrid {
   private readonly terminals = new Map<number, string>();
   private readonly blocked = new Set<number>();
   private pieceCount = 0;
+  private steps = 0;
 
   constructor(width: number, height: number) {
     this.width = width;
@@ -144,6 +147,7 @@ export class WireGrid {
     }
 
     for (let step = open.pop(); step; step = open.pop()) {
+      if (++this.steps > maxSteps) return undefined;
       const { cell, heading, cost } = step;
       if (cost > best[cell * states + heading]!) continue;
       if ((net.pieces.get(cell) ?? piece) !== piece) return wayTo(step);

@@ -221,6 +221,8 @@ test("a bad entry of a backup harms no other, and a strange file changes nothing
     { ...good, draft: damagedBoard },
     { ...good, draft: { steps: [null] } },
     { ...good, source: { name: "a", bytes: "not base64!" } },
+    // reading it would hold the page
+    { ...good, extra: new Array(100_000).fill({}) },
   ];
   const mixed = JSON.stringify({ ...backup, drafts: [...bad, good] });
   expect(await restoreDrafts(store, mixed)).toEqual({ restored: 1, kept: 0, refused: bad.length });
