@@ -1,9 +1,9 @@
 import type { Page } from "@playwright/test";
 import { expectAccessible } from "./accessible.ts";
-import { drag, mouse, type Spot } from "./hand.ts";
+import { drag, finger, mouse, type Spot } from "./hand.ts";
 import { MechanismHand } from "./mechanismHand.ts";
 import { expect, hook, lessonOpen, openLesson, test } from "./page.ts";
-import { atDesk, buildLessons, solveByHand, startOver } from "./solvedByHand.ts";
+import { atDesk, buildLessons, onPhone, solveByHand, startOver } from "./solvedByHand.ts";
 
 // Mechanisms built by hand in the 3D view.
 
@@ -57,6 +57,7 @@ test.describe("at a desk", () => {
     for (let step = 0; step < 4; step++) await page.keyboard.press("Control+z");
     expect((await mechanism.design()).parts).toHaveLength(4);
     await expect(page.locator("#tUndo")).toBeDisabled();
+    await expect(status(page)).toHaveText("");
   });
 
   test("a part is pulled out of the tray, in one step, or put back into it", async ({ page }) => {
@@ -155,6 +156,29 @@ test.describe("at a desk", () => {
     await expect(status(page)).toContainText("The motor cannot turn all the way round");
     await page.locator("#tUndo").click();
     await expect(status(page)).toHaveText("");
+  });
+});
+
+test.describe("on a phone", () => {
+  test.use(onPhone);
+
+  test("two fingers that zoom leave the part under the first where it was", async ({ page }) => {
+    await openBuilder(page);
+    const mechanism = new MechanismHand(page, await finger(page));
+    const start = await mechanism.design();
+    const pin = await mechanism.spot("s2.pin");
+    const away = beside(pin, 0, -30);
+    const touch = await page.context().newCDPSession(page);
+    const fingers = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Spot[]) =>
+      touch.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await fingers("touchStart", pin);
+    await fingers("touchMove", away);
+    expect((await mechanism.part("s2")).y).not.toBe(start.parts.find(({ id }) => id === "s2")!.y);
+    await fingers("touchStart", away, beside(away, 60, 60));
+    await fingers("touchMove", away, beside(away, 90, 90));
+    await fingers("touchEnd");
+    expect(await mechanism.design()).toEqual(start);
+    await expect(page.locator("#tUndo")).toBeDisabled();
   });
 });
 

@@ -34,13 +34,16 @@ export class OwnLines {
     return spots.filter(spot => this.tellsOf(id, spot, width));
   }
 
-  /** Whether a text of this width around a spot can be read, and is read as the line's. */
-  tellsOf(id: string, [x, y]: Point, width: number): boolean {
+  /**
+   * Whether a text of this width around a spot can be read, and is read as the line's. `nearer` is how much
+   * nearer it must be to that than to any other.
+   */
+  tellsOf(id: string, [x, y]: Point, width: number, nearer = clearly): boolean {
     if (x - width / 2 < this.frame.x0 || x + width / 2 > this.frame.x1) return false;
     const own = this.lines.get(id);
     if (!own) return true;
     const letters = [-0.5, -0.25, 0, 0.25, 0.5].map((share): Point => [x + share * width, y]);
-    const clear = clearly * gapTo(own.points, letters);
+    const clear = nearer * gapTo(own.points, letters);
     for (const [other, { points, box }] of this.lines) {
       if (other === id || isFar(box, [x, y], width / 2 + clear, clear)) continue;
       if (gapTo(points, letters) < clear) return false;

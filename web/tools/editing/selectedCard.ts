@@ -7,6 +7,8 @@ import type { EditorPlaces } from "./places.ts";
 export class SelectedCard {
   private thing = "";
   private picks = 0;
+  /** Nothing was selected until now; what a lesson has selected from the start wasn't picked. */
+  private empty = false;
 
   /** `picked` is called when the learner has picked a thing that has a card, also the same one again. */
   constructor(
@@ -31,8 +33,10 @@ export class SelectedCard {
     const content = draw();
     render(content ? html`${keyed(key, content)}` : nothing, body);
     setHidden(this.places.element("bSelectedCard"), content === undefined);
-    const isPicked = picks !== this.picks && content !== undefined;
+    // a thing that was just placed or dragged has its card, too
+    const isPicked = content !== undefined && (picks !== this.picks || this.empty);
     this.picks = picks;
+    this.empty = content === undefined;
     if (isPicked) this.picked?.();
   }
 }

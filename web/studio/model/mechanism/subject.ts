@@ -2,7 +2,7 @@ import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/l
 import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
 import type { MechanismDesign, MechanismPart } from "../../../../core/src/lesson/builderTasks.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { numberOrLetter } from "../../../tools/builders/mechanism/mechanismTexts.ts";
+import { numberOrLetter } from "../../../tools/builders/partNumbers.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
   type BuiltSubject,

@@ -80,6 +80,8 @@ export class CircuitBoardView extends BoardView {
   /** Pixels per board unit in the present view. */
   private measured = 1;
   private readonly layout: CircuitLayout;
+  /** What is seen without a zoom of the learner's own; words find their places in there. */
+  private fitted: ViewRect | undefined;
   private readonly stopListening: () => void;
   private readonly hovering = new AbortController();
 
@@ -119,6 +121,12 @@ export class CircuitBoardView extends BoardView {
    */
   override fit(): void {
     super.fit();
+    this.showCircuit();
+    this.fitted = this.vb;
+    this.drawSoon();
+  }
+
+  private showCircuit(): void {
     const { clientWidth, clientHeight } = this.root;
     if (clientWidth === 0 || this.pxPerUnit() >= fingerScale) return;
     const { x, y, w, h } = this.vb;
@@ -244,7 +252,7 @@ export class CircuitBoardView extends BoardView {
 
   private drawWords(seen: SeenCircuit, size: number) {
     const lines = this.scale < 34 ? 1 : this.scale < 46 ? 2 : 3;
-    const words = this.layout.wordsAtParts(seen, this.run, size, lines);
+    const words = this.layout.wordsAtParts(seen, this.run, size, lines, this.fitted);
     return drawEach(seen.parts, ({ id }) => {
       const { name, results } = words.get(id)!;
       return svg`${linesOf(name, size).map(

@@ -107,7 +107,8 @@ function stretchesOf(legs: readonly Leg[]): Leg[] {
     if (!first) return [];
     const along = (leg: Leg) => (leg.end[axis] > leg.start[axis] ? leg.current : -leg.current);
     const current = covering.reduce((sum, leg) => sum + along(leg), 0);
-    return [{ id: `${first.id}.${i}`, start: from, end: to, current }];
+    const begins = Math.min(first.start[axis], first.end[axis]) > from[axis] - 1e-6;
+    return [{ id: begins ? first.id : `${first.id}.${i}`, start: from, end: to, current }];
   });
 }
 

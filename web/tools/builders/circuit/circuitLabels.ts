@@ -1,5 +1,5 @@
 import type { CircuitPart, CircuitPartType } from "../../../../core/src/lesson/builderTasks.ts";
-import { type Box, boxOfAll, overlap, type Point } from "../../boards/boxes.ts";
+import { type Box, boxOfAll, gapBetween, overlap, type Point } from "../../boards/boxes.ts";
 
 /** How far a symbol reaches on either side of its middle line, in board units. */
 export const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
@@ -97,8 +97,8 @@ function bestOf(spots: readonly Spot[], around: Around): Spot | undefined {
   const { own, sheet } = around;
   // only what is near is compared, since a board may have hundreds of wires
   const reach = boxOfAll(spots.map(({ box }) => box));
-  const near = (box: Box) => overlap(box, reach) > 0;
-  const [words, others] = [around.words.filter(near), around.others.filter(near)];
+  const words = around.words.filter(box => overlap(box, reach) > 0);
+  const others = around.others.filter(box => gapBetween(box, reach) < 1);
   const wires = around.wires.filter(wire => lengthInside(wire, reach) > 0);
   let best: Spot | undefined;
   let least = Number.POSITIVE_INFINITY;
@@ -106,8 +106,10 @@ function bestOf(spots: readonly Spot[], around: Around): Spot | undefined {
     if (spot.worse >= least) continue;
     const { box } = spot;
     const area = areaOf(box);
-    // words over words can't be read, over a line they can
-    let cost = spot.worse + 4 * (1 - overlap(sheet, box) / area) + (2 * overlap(own, box)) / area;
+    // words over words or beyond the edge can't be read, over a line they can
+    const outside = 1 - overlap(sheet, box) / area;
+    let cost = spot.worse + 4 * outside + (2 * overlap(own, box)) / area;
+    if (outside > 1e-6) cost += 0.4;
     for (const other of words) cost += (4 * overlap(other, box)) / area;
     for (const other of others) {
       cost += (2 * overlap(other, box)) / area;
@@ -124,8 +126,8 @@ function bestOf(spots: readonly Spot[], around: Around): Spot | undefined {
 }
 
 /**
- * Over and under a part that lies, right and left of one that stands upright, where there are two
- * rows. The name has the first of the two, the results the second.
+ * Over and under a part that lies or beyond its ends, right and left of one that stands upright. On
+ * one side there are two rows: the name has the first, the results the second.
  */
 function spotsFor(
   part: CircuitPart,
@@ -198,8 +200,5 @@ const grown = ({ x0, y0, x1, y1 }: Box, by: number): Box => ({
   ...{ x0, y0: y0 - by },
   ...{ x1, y1: y1 + by },
 });
-
-const gapBetween = (a: Box, b: Box) =>
-  Math.hypot(Math.max(0, a.x0 - b.x1, b.x0 - a.x1), Math.max(0, a.y0 - b.y1, b.y0 - a.y1));
 
 const areaOf = ({ x0, y0, x1, y1 }: Box) => (x1 - x0) * (y1 - y0);

@@ -6,8 +6,10 @@ import type {
   CircuitDesignWire,
   CircuitPart,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { Box } from "../../boards/boxes.ts";
+import type { ViewRect } from "../../boards/viewRect.ts";
 import { type CircuitFlow, circuitFlows } from "./circuitFlows.ts";
-import { type PlacedWords, placeWords } from "./circuitLabels.ts";
+import { type PartWords, type PlacedWords, placeWords } from "./circuitLabels.ts";
 
 type BoardPoint = [x: number, y: number];
 
@@ -61,36 +63,47 @@ export class CircuitLayout {
 
   /**
    * Where the parts' names and results stand, in letters of a size in board units, with so many lines
-   * of results. While a part is dragged, the words at the others stay where they are.
+   * of results, on the part of the board that is in view. While a part is dragged, the words at the others stay where they are.
    */
   wordsAtParts(
     seen: SeenCircuit,
     run: CircuitRun | null,
     size: number,
     lines: number,
+    view?: ViewRect,
   ): ReadonlyMap<string, PlacedWords> {
     const { parts, wires, carried } = seen;
-    const now = [parts, wires, run, size, lines];
-    const place = (some: readonly CircuitPart[], around: readonly (readonly BoardPoint[])[]) => {
-      const words = some.map(part => {
-        const reading = run?.readings.get(part.id);
-        const results = reading ? this.wording.resultLines(part, reading).slice(0, lines) : [];
-        return { part, ...this.wording.label(part), results };
-      });
-      const { width, height } = this.board;
-      const sheet = { x0: -0.5, y0: -0.5, x1: width + 0.5, y1: height + 0.5 };
-      const legs = around.flatMap(way => way.slice(1).map((end, i) => [way[i]!, end] as const));
-      return placeWords(words, legs, size, sheet);
+    const place = (some: readonly CircuitPart[], ways: Iterable<readonly BoardPoint[]>) => {
+      const words = some.map(part => this.wordsOfPart(part, run, lines));
+      const legs = [...ways].flatMap(way => way.slice(1).map((end, i) => [way[i]!, end] as const));
+      return placeWords(words, legs, size, this.sheetIn(view));
     };
+    const now = [parts, wires, run, size, lines, view];
     if (carried !== undefined && parts.every(({ id }) => this.words.has(id))) {
       const own = parts.filter(({ id }) => id === carried);
       this.words = new Map([...this.words, ...place(own, [])]);
       this.wordsOf = [];
     } else if (!isSame(this.wordsOf, now)) {
-      this.words = place(parts, [...this.waysOfWires(seen).values()]);
+      this.words = place(parts, this.waysOfWires(seen).values());
       this.wordsOf = now;
     }
     return this.words;
+  }
+
+  private sheetIn(view?: ViewRect): Box {
+    const { width, height } = this.board;
+    const { x, y, w, h } = view ?? { x: -0.5, y: -0.5, w: width + 1, h: height + 1 };
+    const edge = view ? 0.2 : 0; // kept free, since some letters are wider than most
+    return {
+      ...{ x0: Math.max(x + edge, -0.5), y0: Math.max(y + edge, -0.5) },
+      ...{ x1: Math.min(x + w - edge, width + 0.5), y1: Math.min(y + h - edge, height + 0.5) },
+    };
+  }
+
+  private wordsOfPart(part: CircuitPart, run: CircuitRun | null, lines: number): PartWords {
+    const reading = run?.readings.get(part.id);
+    const results = reading ? this.wording.resultLines(part, reading).slice(0, lines) : [];
+    return { part, ...this.wording.label(part), results };
   }
 
   currents(seen: SeenCircuit, run: CircuitRun | null): CircuitFlow[] {

@@ -4,23 +4,12 @@ import { repeat } from "lit-html/directives/repeat.js";
 import {
   type BoardPoint,
   logicPartSize,
-  logicPortHeading,
   logicPortOffsets,
   logicPortPosition,
   snapLogicPart,
 } from "../../../../core/src/builders/logic/geometry.ts";
-import {
-  logicGateTypes,
-  logicPartPorts,
-  logicPartType,
-} from "../../../../core/src/builders/logic/offer.ts";
-import {
-  type LogicWireSearches,
-  routeLogicWire,
-  routeLogicWires,
-} from "../../../../core/src/builders/logic/route.ts";
+import { logicPartPorts, logicPartType } from "../../../../core/src/builders/logic/offer.ts";
 import type {
-  LogicDesign,
   LogicDesignWire,
   LogicPart,
   LogicPartType,
@@ -39,24 +28,13 @@ import { drawChanged, drawEach } from "../../boards/drawEach.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { type BoardPlace, pointOf, reachOf, wireReach } from "../boardPlace.ts";
 import { type LogicEditModel, newLogicPart, sameLogicPort } from "./logicEditModel.ts";
-import { badgeFoot, labelLine, type PlacedLabel, placeLogicLabels } from "./logicLabels.ts";
+import { labelLine, type PlacedLabel } from "./logicLabels.ts";
+import { type DrawnPart, LogicLayout, portRef } from "./logicLayout.ts";
 import { logicSymbol } from "./logicSymbols.ts";
+import { ShownSignals, type SignalReader } from "./shownSignals.ts";
 import { wireJunctions } from "./wireJunctions.ts";
 
 await styleSheet(sheet);
-
-/**
- * Where the values on a board come from. A signal is named by a part, whose own value it then is, or
- * by "part.port"; an input port has the value of the output that drives it.
- */
-export interface SignalReader {
-  /** NaN when the value isn't known. */
-  value(signal: string): number;
-  /** The parts that the running circuit has. */
-  known: ReadonlySet<string>;
-  /** The parts that have just counted a clock edge. */
-  flashes: ReadonlySet<string>;
-}
 
 export interface LogicBoardHooks {
   label(part: LogicPart): string;
@@ -75,11 +53,6 @@ export interface LogicBoardHooks {
   route?(wire: LogicDesignWire): BoardPoint[];
 }
 
-interface DrawnPart {
-  part: LogicPart;
-  type: LogicPartType;
-}
-
 /** How near to a port a pointer has to be, in px; on a part the part itself counts for more. */
 const portReach = { touch: 28, pen: 20, mouse: 14, onPart: 10 };
 const besideWire = 0.75; // board units from a port at which a wire is still the port's
@@ -89,14 +62,9 @@ const exact = 0.4; // board units within which a pointer, or the keyboard's curs
 export class LogicBoardView extends BoardView {
   readonly model: LogicEditModel;
   private readonly hooks: LogicBoardHooks;
-  private signals: SignalReader | null = null;
+  private signals: ShownSignals;
   private issues = { parts: new Set<string>(), ports: new Set<string>() };
-  /** The wires' ways, until the design changes. */
-  private routes = new Map<string, BoardPoint[]>();
-  private readonly searches: LogicWireSearches = new Map();
-  /** Where the parts' names stand, and the design for which their places were found. */
-  private labels = new Map<string, PlacedLabel>();
-  private labelsOf: Readonly<LogicDesign> | undefined;
+  private readonly layout: LogicLayout;
   /** The part under the pointer, off the grid, and how it was taken hold of. */
   private carried: { id: string; x: number; y: number; grip: BoardPoint } | null = null;
   /** Where the pointer is while a wire or a new part follows it. */
@@ -124,9 +92,15 @@ export class LogicBoardView extends BoardView {
     });
     this.model = model;
     this.hooks = hooks;
+    this.signals = new ShownSignals(model, null);
+    this.layout = new LogicLayout(model, {
+      label: part => hooks.label(part),
+      ...(hooks.route && { route: hooks.route }),
+      carried: () => this.carried,
+    });
     this.stopListening = model.onChange(designChanged => {
       // while a part is dragged, the other wires stay where they are
-      if (designChanged && !(this.carried && model.dragging)) this.routes.clear();
+      if (designChanged && !(this.carried && model.dragging)) this.layout.forgetRoutes();
       this.drawSoon();
     });
     const { signal } = this.hovering;
@@ -152,68 +126,20 @@ export class LogicBoardView extends BoardView {
   }
 
   setSignals(signals: SignalReader | null): void {
-    this.signals = signals;
+    this.signals = new ShownSignals(this.model, signals);
     this.version++;
     this.drawSoon();
-  }
-
-  route(wire: LogicDesignWire): BoardPoint[] {
-    const { carried, model, hooks } = this;
-    const { design, offer } = model;
-    if (carried && (wire.from.part === carried.id || wire.to.part === carried.id)) {
-      // it looks for a free way once the part lies
-      const parts = this.parts().map(({ part }) => part);
-      return routeLogicWire({ ...design, parts }, offer, wire);
-    }
-    if (!this.routes.has(wire.id)) {
-      const { board } = model.spec;
-      this.routes = routeLogicWires(design, offer, board, hooks.route, this.searches);
-    }
-    return this.routes.get(wire.id) ?? [];
-  }
-
-  /** The parts as they are seen: one that is being dragged is where the pointer has it. */
-  private parts(): DrawnPart[] {
-    const { carried, model } = this;
-    return model.design.parts.flatMap(part => {
-      const type = logicPartType(model.offer, part);
-      if (!type) return [];
-      if (part.id !== carried?.id) return [{ part, type }];
-      return [{ part: { ...part, x: carried.x, y: carried.y }, type }];
-    });
-  }
-
-  // Values
-
-  /** The signal of a part or port; NaN when the running circuit doesn't have the part. */
-  private signalOf(part: string, port?: string): number {
-    if (!this.signals?.known.has(part)) return Number.NaN;
-    return this.signals.value(port === undefined ? part : `${part}.${port}`);
-  }
-
-  private partValue({ part, type }: DrawnPart): number {
-    return this.signalOf(part.id, logicGateTypes.includes(type) ? "y" : undefined);
-  }
-
-  /** Returns the signal at an output, or the one that a wire brings to an input. */
-  private portValue(port: LogicPortRef): number {
-    if (this.model.dirOf(port) === "out") return this.signalOf(port.part, port.port);
-    const driver = this.model.driverOf(port);
-    return driver ? this.wireValue(driver) : Number.NaN;
-  }
-
-  private wireValue({ from }: LogicDesignWire): number {
-    return this.signalOf(from.part, from.port);
   }
 
   /** Returns the signal drawn at each wire and part: 1, 0 or null. */
   drawnStates() {
     const shown = (value: number) => (Number.isNaN(value) ? null : value);
-    const { wires } = this.model.design;
+    const { model, layout, signals } = this;
+    const { wires } = model.design;
     return {
-      wires: Object.fromEntries(wires.map(wire => [wire.id, shown(this.wireValue(wire))])),
+      wires: Object.fromEntries(wires.map(wire => [wire.id, shown(signals.inWire(wire))])),
       parts: Object.fromEntries(
-        this.parts().map(drawn => [drawn.part.id, shown(this.partValue(drawn))]),
+        layout.parts().map(drawn => [drawn.part.id, shown(signals.atPart(drawn))]),
       ),
     };
   }
@@ -223,7 +149,7 @@ export class LogicBoardView extends BoardView {
   override render(): void {
     this.scale = this.pxPerUnit();
     this.version++;
-    this.labelsOf = undefined;
+    this.layout.forgetLabels();
     this.draw();
   }
 
@@ -235,10 +161,10 @@ export class LogicBoardView extends BoardView {
     const sheet = { x: -0.5, y: -0.5, width: width + 1, height: height + 1 };
     const { x, y, width: w, height: h } = sheet;
 
-    this.findLabels();
+    const labels = this.layout.labelsAt(this.letters);
     // an edit or a step of a drag draws only what it touches
-    const ways = new Map(wires.map(wire => [wire.id, this.route(wire).join(" ")]));
-    const parts = this.parts().map(drawn => {
+    const ways = new Map(wires.map(wire => [wire.id, this.layout.route(wire).join(" ")]));
+    const parts = this.layout.parts().map(drawn => {
       const { part, type } = drawn;
       const ports = logicPartPorts(type, part);
       const joined = [...ports.in, ...ports.out].flatMap(port =>
@@ -266,14 +192,19 @@ export class LogicBoardView extends BoardView {
           guard([...shown, ...ways], () => this.drawJunctions(drawn)),
         )}
         ${repeat(parts, partId, ({ drawn }) => {
-          const label = this.labels.get(drawn.part.id);
+          const label = labels.get(drawn.part.id);
           const { lines = [], x, foot } = label ?? {};
           return guard([this.version, lines.join("\n"), x, foot], () =>
             this.drawLabel(drawn, label),
           );
         })}
         ${eachPart(drawn => this.drawPart(drawn))}
-        ${eachPart(drawn => this.drawPorts(drawn))}`,
+        ${eachPart(drawn => this.drawPorts(drawn))}
+        ${repeat(
+          [...this.layout.badges],
+          ([port]) => port,
+          ([port, foot]) => this.drawBadge(port, foot),
+        )}`,
       this.layers.get("circuit")!,
     );
     this.drawPointer();
@@ -286,7 +217,7 @@ export class LogicBoardView extends BoardView {
 
   private drawWire(wire: LogicDesignWire, points: string) {
     const { selected, reconnect } = this.model;
-    const cls = classes("lwire", bitClass(this.wireValue(wire)), {
+    const cls = classes("lwire", bitClass(this.signals.inWire(wire)), {
       selected: selected?.kind === "wire" && selected.id === wire.id,
       moving: reconnect?.wire === wire.id,
     });
@@ -299,8 +230,8 @@ export class LogicBoardView extends BoardView {
   private drawJunctions({ part, type }: DrawnPart) {
     return logicPartPorts(type, part).out.map(port => {
       const wires = this.model.wiresAt(portRef(part.id, port));
-      const cls = classes("ljunction", bitClass(this.signalOf(part.id, port)));
-      return wireJunctions(wires.map(wire => this.route(wire))).map(
+      const cls = classes("ljunction", bitClass(this.signals.atPort(portRef(part.id, port))));
+      return wireJunctions(wires.map(wire => this.layout.route(wire))).map(
         ([x, y]) => svg`<circle class=${cls} cx=${x} cy=${y} r=".13" />`,
       );
     });
@@ -311,18 +242,18 @@ export class LogicBoardView extends BoardView {
     const { id, x, y, rot } = part;
     const { selected } = this.model;
     const [width, height] = logicPartSize(type, part);
-    const value = this.partValue(drawn);
+    const value = this.signals.atPart(drawn);
     const inputs = logicPartPorts(type, part).in;
     const round = type === "button" || type === "lamp" || type === "siren";
     const cls = classes(`lpart t-${type}`, bitClass(value), {
       selected: selected?.kind === "part" && selected.id === id,
       issue: this.issues.parts.has(id),
-      flash: this.signals?.flashes.has(id),
-      unknown: this.signals && !this.signals.known.has(id),
+      flash: this.signals.reader?.flashes.has(id),
+      unknown: this.signals.reader && !this.signals.knows(id),
     });
     const leads = [...logicPortOffsets(type, part)].map(([port, [from, along]]) => {
       const edge = inputs.includes(port) ? -width / 2 : width / 2;
-      const cls = classes("lead", bitClass(this.portValue(portRef(id, port))));
+      const cls = classes("lead", bitClass(this.signals.atPort(portRef(id, port))));
       return svg`<line class=${cls} x1=${from} x2=${edge} y1=${along} y2=${along} />`;
     });
     return svg`<g class=${cls} data-part-id=${id} transform="translate(${x} ${y}) rotate(${rot})">
@@ -333,31 +264,9 @@ export class LogicBoardView extends BoardView {
     </g>`;
   }
 
-  /**
-   * Finds places for the parts' names. While a part is dragged, the others' names stay where they are.
-   */
-  private findLabels(): void {
-    const { carried, labels, model } = this;
-    if (!carried && this.labelsOf === model.design) return;
-    const alone = carried !== null && labels.size > 0;
-    const named = this.parts()
-      .filter(({ part }) => !alone || part.id === carried.id)
-      .map(drawn => ({ ...drawn, label: this.labelOf(drawn) }));
-    const ways = alone ? [] : model.design.wires.map(wire => this.route(wire));
-    const placed = placeLogicLabels(named, ways, this.letters, this.boardSize);
-    this.labels = alone ? new Map([...labels, ...placed]) : placed;
-    this.labelsOf = alone ? undefined : model.design;
-  }
-
   /** The size of the names' letters in board units. */
   private get letters(): number {
     return clamp(11 / this.scale, 0.45, 0.85);
-  }
-
-  /** A gate says what it is already; only one of several also needs its number. */
-  private labelOf({ part, type }: DrawnPart): string {
-    const label = this.hooks.label(part);
-    return logicGateTypes.includes(type) && !/\d/.test(label) ? "" : label;
   }
 
   private drawLabel({ part: { id } }: DrawnPart, label: PlacedLabel | undefined) {
@@ -376,7 +285,7 @@ export class LogicBoardView extends BoardView {
       const ref = portRef(part.id, port);
       const output = ports.out.includes(port);
       const wires = this.model.wiresAt(ref);
-      const value = this.portValue(ref);
+      const value = this.signals.atPort(ref);
       const chosen = sameLogicPort(this.model.pending, ref);
       const cls = classes(`lport ${output ? "out" : "in"}`, bitClass(value), {
         pending: chosen,
@@ -387,16 +296,15 @@ export class LogicBoardView extends BoardView {
       });
       const [x, y] = logicPortPosition(type, part, port);
       return svg`<circle class=${cls} data-port-of=${part.id} data-port=${port} cx=${x} cy=${y}
-          r=${chosen || this.model.joins(ref) ? 0.3 : 0.22} />
-        ${output ? this.drawBadge({ part, type }, port, value) : nothing}`;
+          r=${chosen || this.model.joins(ref) ? 0.3 : 0.22} />`;
     });
   }
 
   /** The value beside an output, for those who can't go by the colours. */
-  private drawBadge({ part, type }: DrawnPart, port: string, value: number) {
-    const heading = logicPortHeading(type, part, port);
-    const [x, y] = badgeFoot(logicPortPosition(type, part, port), heading);
-    return svg`<text class=${classes("bit", bitClass(value))} data-badge="${part.id}.${port}"
+  private drawBadge(output: string, [x, y]: BoardPoint) {
+    const [part = "", port = ""] = output.split(".");
+    const value = this.signals.atPort(portRef(part, port));
+    return svg`<text class=${classes("bit", bitClass(value))} data-badge=${output}
       x=${x} y=${y}
       font-size=${clamp(12 / this.scale, 0.5, 0.8)}>${Number.isNaN(value) ? "" : value}</text>`;
   }
@@ -447,18 +355,8 @@ export class LogicBoardView extends BoardView {
   // Pointing
 
   private positionOf({ part: id, port }: LogicPortRef): BoardPoint | undefined {
-    const drawn = this.parts().find(({ part }) => part.id === id);
+    const drawn = this.layout.parts().find(({ part }) => part.id === id);
     return drawn && logicPortPosition(drawn.type, drawn.part, port);
-  }
-
-  private allPorts(): { port: LogicPortRef; at: BoardPoint }[] {
-    return this.parts().flatMap(({ part, type }) => {
-      const ports = logicPartPorts(type, part);
-      return [...ports.in, ...ports.out].map(name => ({
-        port: portRef(part.id, name),
-        at: logicPortPosition(type, part, name),
-      }));
-    });
   }
 
   /** The nearest port within a radius in board units. */
@@ -469,7 +367,7 @@ export class LogicBoardView extends BoardView {
   ): LogicPortRef | null {
     let nearest: LogicPortRef | null = null;
     let least = radius;
-    for (const { port, at } of this.allPorts()) {
+    for (const { port, at } of this.layout.ports()) {
       const distance = Math.hypot(at[0] - x, at[1] - y);
       if (distance > least || !counts(port)) continue;
       nearest = port;
@@ -480,7 +378,7 @@ export class LogicBoardView extends BoardView {
 
   private partAt([x, y]: BoardPoint, slack = 0): string | undefined {
     // of parts that lie on each other, the upper one
-    const fromTop = this.parts().reverse();
+    const fromTop = this.layout.parts().reverse();
     return fromTop.find(({ part, type }) => {
       const [width, height] = logicPartSize(type, part);
       const [dx, dy] = [Math.abs(x - part.x), Math.abs(y - part.y)];
@@ -540,7 +438,7 @@ export class LogicBoardView extends BoardView {
 
   private wireNear(point: BoardPoint, radius: number): LogicDesignWire | undefined {
     return [...this.model.design.wires].reverse().find(wire => {
-      const way = this.route(wire);
+      const way = this.layout.route(wire);
       return way.some((end, i) => i > 0 && distanceToSegment(point, way[i - 1]!, end) <= radius);
     });
   }
@@ -562,13 +460,13 @@ export class LogicBoardView extends BoardView {
 
   override extraStops(): KeyboardStop[] {
     return [
-      ...this.allPorts().map(({ port, at: [x, y] }) => ({
+      ...this.layout.ports().map(({ port, at: [x, y] }) => ({
         target: { kind: "port", ...port },
         ...{ x, y },
       })),
       // the middle of a wire's bounds may be far from its line
       ...this.model.design.wires.flatMap(wire => {
-        const point = middleOfLongest(this.route(wire));
+        const point = middleOfLongest(this.layout.route(wire));
         return point ? [{ target: { kind: "wire", id: wire.id }, x: point[0], y: point[1] }] : [];
       }),
     ];
@@ -655,7 +553,7 @@ export class LogicBoardView extends BoardView {
     if (carried) {
       this.carried = null;
       if (!event) model.dragBack();
-      this.routes.clear();
+      this.layout.forgetRoutes();
       if (!model.endDrag()) this.draw();
       return;
     }
@@ -694,7 +592,7 @@ export class LogicBoardView extends BoardView {
   /** Where a thing is on the page. */
   screenOf(place: BoardPlace<LogicPortRef>): { x: number; y: number } | null {
     const positionOf = (port: LogicPortRef) => this.positionOf(port);
-    const pointOn = (wire: LogicDesignWire) => middleOfLongest(this.route(wire));
+    const pointOn = (wire: LogicDesignWire) => middleOfLongest(this.layout.route(wire));
     const point = pointOf(place, this.model, positionOf, pointOn);
     return point ? this.toClient(...point) : null;
   }
@@ -706,9 +604,6 @@ function classes(base: string, bit: string, marks: Record<string, unknown> = {})
   const set = Object.keys(marks).filter(name => marks[name]);
   return [base, ...set, bit].filter(Boolean).join(" ");
 }
-
-/** The names come from the part's own list of ports, so they are of the right type. */
-const portRef = (part: string, port: string) => ({ part, port }) as LogicPortRef;
 
 const portOf = ({ part = "", port = "" }: BoardTarget) => portRef(part, port);
 

@@ -40,6 +40,7 @@ import { LogicRun } from "./logicRun.ts";
 import { edgeSignal, logicScene } from "./logicScene.ts";
 import { LogicTexts } from "./logicTexts.ts";
 import { LogicTools } from "./logicTools.ts";
+import { readSignals } from "./shownSignals.ts";
 
 /** The circuit whose signals are shown: the one that runs, or the learner's as it would start. */
 export interface ShownCircuit {
@@ -565,14 +566,12 @@ export class LogicEditor implements LessonEditor {
     if (from.every((source, i) => source === this.signalsFrom[i])) return;
     this.signalsFrom = from;
 
-    // an input shows its new value at once, before the run's next step takes it
-    const value = (signal: string) =>
-      (Object.hasOwn(pending, signal) ? pending[signal] : undefined) ??
-      logicSignalValue(shown?.doc ?? null, shown?.state, signal);
-    const known = new Set(shown?.doc.components.map(({ id }) => id));
-    editor.setSignals(shown && { value, known, flashes });
+    const signals = shown && readSignals(shown.doc, shown.state, pending, flashes);
+    editor.setSignals(signals);
     const edges = new Set([...flashes].map(edgeSignal));
-    view?.applySignals(signal => (hidden ? 0 : edges.has(signal) ? 1 : value(signal)));
+    view?.applySignals(signal =>
+      hidden ? 0 : edges.has(signal) ? 1 : (signals?.value(signal) ?? Number.NaN),
+    );
   }
 
   logicSource(): LogicCardSource | null {

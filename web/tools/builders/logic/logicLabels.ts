@@ -8,7 +8,7 @@ import {
 import { logicPartPorts } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
 import { clamp } from "../../../../core/src/protocol/math.ts";
-import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
+import { type Box, boxAround, gapBetween, overlap } from "../../boards/boxes.ts";
 import { chooseLabelBox } from "../../boards/labelRoom.ts";
 import { wrapText } from "../../texts/svg.ts";
 
@@ -24,9 +24,9 @@ export interface PlacedLabel {
   x: number;
   /** The last line's foot. */
   foot: number;
+  /** The room that the name takes. */
+  box: Box;
 }
-
-type Spot = PlacedLabel & { box: Box };
 
 /** How far apart the feet of two lines are, by the size of the letters. */
 export const labelLine = 1.05;
@@ -43,23 +43,30 @@ export function placeLogicLabels(
   ways: readonly (readonly BoardPoint[])[],
   size: number,
   board: readonly [width: number, height: number],
+  badges: ReadonlyMap<string, BoardPoint> = placeBadges(all, ways, size),
 ): Map<string, PlacedLabel> {
   const [right, bottom] = board;
   const sheet = {
     ...{ x0: -overBoard, y0: -overBoard },
     ...{ x1: right + overBoard, y1: bottom + overBoard },
   };
-  const taken = [...all.flatMap(thing => partBoxes(thing, size)), ...ways.flatMap(pieces)];
+  const bodies = new Map(all.map(({ part, type }) => [part.id, bodyOf(part, type)]));
+  const taken = [
+    ...bodies.values(),
+    ...all.flatMap(portBoxes),
+    ...[...badges.values()].map(foot => badgeBox(foot, size)),
+    ...ways.flatMap(pieces),
+  ];
   const placed = new Map<string, PlacedLabel>();
   for (const thing of all) {
     if (thing.label === "") continue;
-    const spots = spotsFor(thing, size, board);
+    const spots = ownSpots(spotsFor(thing, size, board), thing.part.id, bodies);
     const boxes = spots.map(({ box }) => box);
     // only what is near is compared, since a board may have a thousand pieces of wire
     const around = boxes.reduce(joined);
     const near = taken.filter(box => overlap(box, around) > 0);
-    const { box, ...label } = spots[chooseLabelBox(boxes, near, sheet)]!;
-    taken.push(box);
+    const label = spots[chooseLabelBox(boxes, near, sheet)]!;
+    taken.push(label.box);
     placed.set(thing.part.id, label);
   }
   return placed;
@@ -70,7 +77,7 @@ function spotsFor(
   { part, type, label }: LabelledPart,
   size: number,
   [boardWidth]: readonly [width: number, height: number],
-): Spot[] {
+): PlacedLabel[] {
   const { x, y, rot } = part;
   const half = logicHalfExtents(type, part);
   const upright = rot % 180 !== 0;
@@ -109,25 +116,65 @@ function halves(label: string): string[] {
   return wrapText(label, letters);
 }
 
-/** A part's body, its ports and the values beside its outputs. */
-function partBoxes({ part, type }: LabelledPart, size: number): Box[] {
-  const [width, height] = logicPartSize(type, part);
-  const [along, across] = part.rot % 180 === 0 ? [width, height] : [height, width];
-  const ports = logicPartPorts(type, part);
-  const at = (port: string) => logicPortPosition(type, part, port);
-  return [
-    boxAround([part.x, part.y], along / 2, across / 2),
-    ...[...ports.in, ...ports.out].map(port => boxAround(at(port), 0.25, 0.25)),
-    ...ports.out.map(port => {
-      const [x, foot] = badgeFoot(at(port), logicPortHeading(type, part, port));
-      return { x0: x - 0.35 * size, y0: foot - 0.8 * size, x1: x + 0.35 * size, y1: foot };
-    }),
-  ];
+/** The spots at which a name is read as its own part's, which is the nearest one there. */
+function ownSpots(
+  spots: readonly PlacedLabel[],
+  id: string,
+  bodies: ReadonlyMap<string, Box>,
+): readonly PlacedLabel[] {
+  const own = bodies.get(id)!;
+  const others = [...bodies.values()].filter(body => body !== own);
+  const clear = spots.filter(({ box }) => {
+    const gap = gapBetween(box, own);
+    return others.every(other => gapBetween(box, other) > gap);
+  });
+  return clear.length > 0 ? clear : spots;
 }
 
-/** The middle of the foot of the value beside an output. */
-export function badgeFoot([x, y]: BoardPoint, [hx, hy]: BoardPoint): BoardPoint {
-  return [x + hx / 2 + (hy === 0 ? 0 : 0.35), y + hy / 2 + (hy === 0 ? -0.3 : 0.15)];
+function bodyOf(part: LogicPart, type: LogicPartType): Box {
+  const [width, height] = logicPartSize(type, part);
+  const [along, across] = part.rot % 180 === 0 ? [width, height] : [height, width];
+  return boxAround([part.x, part.y], along / 2, across / 2);
+}
+
+function portBoxes({ part, type }: LabelledPart): Box[] {
+  const ports = logicPartPorts(type, part);
+  const at = (port: string) => logicPortPosition(type, part, port);
+  return [...ports.in, ...ports.out].map(port => boxAround(at(port), 0.25, 0.25));
+}
+
+const badgeBox = ([x, foot]: BoardPoint, size: number): Box => ({
+  ...{ x0: x - 0.45 * size, y0: foot - 0.8 * size },
+  ...{ x1: x + 0.45 * size, y1: foot },
+});
+
+/**
+ * Where the values beside the outputs stand, by "part.port": the middle of each one's foot. Where a
+ * wire passes or branches off, a value stands under its own wire or nearer to its output.
+ */
+export function placeBadges(
+  parts: readonly LabelledPart[],
+  ways: readonly (readonly BoardPoint[])[],
+  size: number,
+): Map<string, BoardPoint> {
+  const taken = [...ways.flatMap(pieces), ...parts.flatMap(portBoxes)];
+  const places = parts.flatMap(({ part, type }) =>
+    logicPartPorts(type, part).out.map((port): [string, BoardPoint] => {
+      const [x, y] = logicPortPosition(type, part, port);
+      const [hx, hy] = logicPortHeading(type, part, port);
+      const upright = hy !== 0;
+      const spots = [0.5, 0].flatMap((along): BoardPoint[] => {
+        const [alongX, alongY] = [x + hx * along, y + hy * along];
+        return upright
+          ? [alongX + 0.35, alongX - 0.35].map(at => [at, alongY + 0.15])
+          : [alongY - 0.3, alongY + 0.3 + 0.8 * size].map(foot => [alongX, foot]);
+      });
+      const isClear = (spot: BoardPoint) =>
+        taken.every(thing => overlap(thing, badgeBox(spot, size)) === 0);
+      return [`${part.id}.${port}`, spots.find(isClear) ?? spots[0]!];
+    }),
+  );
+  return new Map(places);
 }
 
 const pieces = (way: readonly BoardPoint[]): Box[] =>

@@ -13,14 +13,16 @@ export function logicSymbol(type: LogicPartType, part: LogicPart, value: number,
   const text = (x: number, y: number, shown: string, cls: string, size = 0.5) => svg`
     <text class=${cls} font-size=${size * letterScale}
       transform="translate(${x} ${y}) rotate(${-part.rot}) scale(${1 / letterScale})">${shown}</text>`;
+  // a sign such as ⊕ is no higher than a small letter
+  const gate = () => text(0, 0, word, "lsym", /\p{L}/u.test(word) ? 0.55 : 1.1);
   switch (type) {
     case "and":
     case "or":
     case "xor":
-      return text(0, 0, word, "lsym", 0.55);
+      return gate();
     case "not": {
       const edge = logicPartSize(type, part)[0] / 2;
-      return svg`${text(0, 0, word, "lsym", 0.55)}
+      return svg`${gate()}
         <circle class="bubble" cx=${edge + 0.12} r=".12" />`;
     }
     case "dff":

@@ -264,11 +264,13 @@ export class MechanismEditor implements LessonEditor {
   }
 
   /**
-   * Clears the last refusal. If a fault still keeps the mechanism from moving, the line tells that
-   * again.
+   * Clears what was said of the mechanism before a change. If a fault still keeps it from moving, the
+   * line tells that again.
    */
   private settle(): void {
-    if (this.line.settle("refusal") && this.problem) this.line.say(this.problem, "refusal");
+    // a part that has just been pulled out of the tray is still on its way
+    const settled = this.line.settle("refusal") || (!this.pulled && this.line.settle("note"));
+    if (settled && this.problem) this.line.say(this.problem, "refusal");
   }
 
   /** Says why the learner's action was refused, if it was; returns whether it was. */

@@ -1,6 +1,10 @@
 import type { MechanismAssembly } from "../../../../core/src/builders/mechanism/assembly.ts";
 import { orientJoint } from "../../../../core/src/builders/mechanism/joints.ts";
-import type { MechanismPart, MechanismPointRef } from "../../../../core/src/lesson/builderTasks.ts";
+import type {
+  MechanismDesign,
+  MechanismPart,
+  MechanismPointRef,
+} from "../../../../core/src/lesson/builderTasks.ts";
 import { endTyping } from "../../../page/dom.ts";
 import type { View3D } from "../../stage/view3d.ts";
 import {
@@ -43,6 +47,8 @@ interface Gesture {
   point: MechanismPointRef | null;
   /** The pointer has moved, so the press is no tap. */
   moved: boolean;
+  /** The last step that could be undone when the pointer landed. */
+  before: Readonly<MechanismDesign> | undefined;
   drag?: Drag;
 }
 
@@ -84,8 +90,8 @@ export class MechanismGestures {
     if (!view || event.button !== 0) return false;
     endTyping();
     if (this.gesture) {
-      // a second finger moves the picture
-      this.end();
+      // two fingers move the picture; the first one didn't mean the part that it landed on
+      this.putBack();
       return false;
     }
     const { clientX: x, clientY: y, pointerId: pointer, pointerType } = event;
@@ -93,7 +99,8 @@ export class MechanismGestures {
     const point = this.markerAt(view, x, y, reach);
     const part = point?.part ?? this.partAt(view, x, y, reach / 2);
     const began = performance.now();
-    this.gesture = { pointer, x, y, began, reach, part, point, moved: false };
+    const before = this.model.steps.history.at(-1);
+    this.gesture = { pointer, x, y, began, reach, part, point, moved: false, before };
     return part !== null;
   }
 
@@ -102,7 +109,8 @@ export class MechanismGestures {
     const { clientX: x, clientY: y, pointerId: pointer } = event;
     const half = (this.model.part(part)?.length ?? 0) / 2;
     const drag: Drag = { kind: "move", grip: [half, 0], joins: true };
-    const press = { pointer, x, y, began: performance.now(), reach: 16, point: null };
+    const before = this.model.steps.history.at(-1);
+    const press = { pointer, x, y, began: performance.now(), reach: 16, point: null, before };
     this.gesture = { ...press, part, moved: true, drag };
   }
 
@@ -143,6 +151,13 @@ export class MechanismGestures {
 
   cancel(event: PointerEvent): void {
     if (!this.gesture || this.gesture.pointer === event.pointerId) this.end();
+  }
+
+  /** Breaks the drag off: the mechanism is as it was before. */
+  private putBack(): void {
+    const { gesture, model } = this;
+    this.end();
+    if (gesture && model.steps.history.at(-1) !== gesture.before) model.retract();
   }
 
   /** Ends the drag. The part stays where it is, as one step to undo. */

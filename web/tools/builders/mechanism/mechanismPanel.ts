@@ -397,7 +397,7 @@ export class MechanismPanel {
       motion.fullTurn ? Math.max(...seen(joint).map(state => Math.abs(rate(state)))) : Number.NaN;
     const row = (id: string, key: string, joint: string, value: string): ResultRow => ({
       id,
-      label: texts.text(key, { j: texts.joint(joint) }),
+      label: texts.text(key, { j: texts.moving(joint) }),
       value,
     });
     return [
@@ -440,7 +440,7 @@ export class MechanismPanel {
     const { slides, swings } = slidesAndSwings(model.design);
     const ofJoint = (joint: string, names: readonly (readonly [string, string, string])[]) =>
       names.map(
-        ([name, key, unit]) => [`${joint}_${name}`, key, unit, texts.joint(joint)] as const,
+        ([name, key, unit]) => [`${joint}_${name}`, key, unit, texts.moving(joint)] as const,
       );
     const wanted = [
       ["motor_angle", "m_motorAngle", "°", ""] as const,

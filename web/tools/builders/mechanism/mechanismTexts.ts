@@ -1,4 +1,5 @@
 import type { BuilderIssue } from "../../../../core/src/builders/common.ts";
+import { orientJoint } from "../../../../core/src/builders/mechanism/joints.ts";
 import type {
   MechanismDesign,
   MechanismDesignJoint,
@@ -105,6 +106,13 @@ export class MechanismTexts {
       named.set(kind, known);
     }
     return numberOrLetter(id, known);
+  }
+
+  /** What moves at a joint: the slider on its rail, or the part that swings on a support. */
+  moving(id: string): string {
+    const { model } = this;
+    const joint = model.joint(id);
+    return joint ? this.part(orientJoint(model.design, joint).b.part) : this.joint(id);
   }
 
   ends({ a, b }: Pick<MechanismDesignJoint, "a" | "b">): string {
