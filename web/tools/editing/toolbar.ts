@@ -133,10 +133,17 @@ export function editTools(tools: EditTools, more: unknown = nothing): TemplateRe
       disabled: disabled || !enabled,
       run,
     });
+  // who doesn't see the drawing hears that something has changed
+  const told = (key: string, run: () => void) => () => {
+    run();
+    const place = document.getElementById(id("tTold"));
+    if (place) place.replaceChildren(labText(lang, key));
+  };
   return toolGroup("edit", [
     more,
-    command("tUndo", "undo", "undo", model.canUndo, undo),
-    command("tRedo", "redo", "redo", model.canRedo, redo),
+    html`<span id=${id("tTold")} class="visually-hidden" role="status"></span>`,
+    command("tUndo", "undo", "undo", model.canUndo, told("undone", undo)),
+    command("tRedo", "redo", "redo", model.canRedo, told("redone", redo)),
     turn ? command("tRotate", "rotate", "rotate", turn.enabled, turn.run) : nothing,
     remove ? command("tDelete", "trash", "del", remove.enabled, remove.run) : nothing,
   ]);
