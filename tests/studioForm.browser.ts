@@ -138,9 +138,11 @@ test("a line's points are taken over as a whole or not at all", async ({ page })
   await page.locator("#rField summary, summary#rField").click();
   const points = page.locator('[data-k^="rln_"][data-k$="_points"]').first();
   const text = await points.inputValue();
+  const before = await page.evaluate(() => window.__studio.draft().design);
   await points.fill(text.replace(/\S+$/, ""));
   await points.press("Tab");
-  await expect(page.locator("[data-valmsg]")).toContainText(`Until then the lesson keeps ${text}`);
+  await expect(page.locator("[data-valmsg]")).toContainText("Until then the line stays as it was");
+  await expect.poll(() => page.evaluate(() => window.__studio.draft().design)).toEqual(before);
   await points.fill(`${text}; 1 1`);
   await points.press("Tab");
   await expect(points).toHaveValue(`${text}; 1 1`);

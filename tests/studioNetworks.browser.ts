@@ -55,7 +55,7 @@ const journeys: readonly Journey[] = [
   {
     kind: "Optics",
     async build(page) {
-      await type(page, '[data-k="kbench_w"]', "1 m");
+      await type(page, '[data-k="kbench_w"]', "1 kg");
       await expect(page.locator("[data-valmsg]")).toContainText("Not a value");
       await type(page, '[data-k="kbench_w"]', "110");
       await page.locator("#dp_design_k_addScreen").click();

@@ -1,6 +1,6 @@
 import { html, render } from "lit-html";
 import { labText } from "../i18n/labTexts.ts";
-import { studioText } from "../i18n/studioTexts.ts";
+import { type StudioKey, studioText } from "../i18n/studioTexts.ts";
 import { byId, setHidden } from "../page/dom.ts";
 import { setButtonLabel } from "../tools/widgets/buttons.ts";
 import { subjectArt } from "../tools/widgets/subjectArt.ts";
@@ -18,7 +18,7 @@ export function showChooser(
   const chooser = byId("sChooser");
   const dialog = byId<HTMLDialogElement>("sChooserDlg");
   const box = chooser.querySelector(".cbox")!;
-  const text = (key: string) => studioText(lang, key);
+  const text = (key: StudioKey) => studioText(lang, key);
   chooser.classList.toggle("page", !asDialog);
   if (asDialog) {
     box.removeAttribute("role");

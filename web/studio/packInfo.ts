@@ -1,4 +1,5 @@
 import { html, nothing, render } from "lit-html";
+import type { StudioKey } from "../i18n/studioTexts.ts";
 import { byId } from "../page/dom.ts";
 import type { StudioApp } from "./app.ts";
 import type { PackSummary } from "./model/packSummary.ts";
@@ -22,9 +23,9 @@ export function showPackInfo(
 
   const text = app.text.bind(app);
   const or = (value: string) => value || "–";
-  const row = (key: string, value: unknown) =>
+  const row = (key: StudioKey, value: unknown) =>
     html`<p class="inforow"><b>${text(key)}</b> <span>${value}</span></p>`;
-  const list = (key: string, entries: readonly string[]) =>
+  const list = (key: StudioKey, entries: readonly string[]) =>
     entries.length === 0
       ? nothing
       : html`<h3>${text(key)}</h3><ul>${entries.map(entry => html`<li>${entry}</li>`)}</ul>`;

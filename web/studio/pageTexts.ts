@@ -1,7 +1,7 @@
 import { boardPictureKeys, labText } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
 import { setNumberLanguage } from "../i18n/numbers.ts";
-import { studioText, studioTexts } from "../i18n/studioTexts.ts";
+import { type StudioKey, studioText, studioTexts } from "../i18n/studioTexts.ts";
 import { markContentTexts, type TextParameters } from "../i18n/textCatalog.ts";
 import { byId, setHidden } from "../page/dom.ts";
 import { setBoardNames, setKeyboardTexts } from "../tools/texts/boardTexts.ts";
@@ -10,7 +10,7 @@ import type { StudioApp } from "./app.ts";
 import { isLessonLanguage } from "./model/bilingual.ts";
 
 /** The texts that stand on the page whatever it shows. */
-const pageTexts: Readonly<Record<string, string>> = {
+const pageTexts = {
   sAppTitle: "appTitle",
   sNew: "newLesson",
   sPreview: "preview",
@@ -33,9 +33,9 @@ const pageTexts: Readonly<Record<string, string>> = {
   sPreviewReload: "reload",
   sPreviewClose: "close",
   sDeviceLabel: "device",
-};
+} as const satisfies Readonly<Record<string, StudioKey>>;
 
-const pageNames: Readonly<Record<string, string>> = {
+const pageNames: Readonly<Record<string, StudioKey>> = {
   sNav: "navLabel",
   sMore: "more",
   sDrafts: "drafts",
@@ -43,7 +43,7 @@ const pageNames: Readonly<Record<string, string>> = {
 
 /** Writes every text of the page in the interface language. */
 export function translate({ lang, textsPreview }: Pick<StudioApp, "lang" | "textsPreview">): void {
-  const text = (key: string, vars?: TextParameters) => studioText(lang, key, vars);
+  const text = (key: StudioKey, vars?: TextParameters) => studioText(lang, key, vars);
   applyLanguage(studioTexts, lang);
   setNumberLanguage(studioTexts.shownLanguage(lang));
   document.title = text("appTitle");
@@ -53,8 +53,8 @@ export function translate({ lang, textsPreview }: Pick<StudioApp, "lang" | "text
     return own ? labText(lang, boardPictureKeys.get(own)!) : name;
   });
   setKeyboardTexts((key, parameters) => labText(lang, key, parameters));
-  writeLabels(pageTexts, text);
-  for (const id of ["sNew", "sPreview", "sExport"]) byId(id).title = text(pageTexts[id]!);
+  writeLabels(pageTexts, key => studioTexts.t(lang, key));
+  for (const id of ["sNew", "sPreview", "sExport"] as const) byId(id).title = text(pageTexts[id]);
   for (const [id, key] of Object.entries(pageNames)) byId(id).setAttribute("aria-label", text(key));
   byId("sMore").title = text("more");
   byId("sFrame").title = text("previewFrame");
@@ -62,8 +62,9 @@ export function translate({ lang, textsPreview }: Pick<StudioApp, "lang" | "text
   setHidden(byId("sTranslate"), textsPreview);
   setButtonLabel(byId("draftsNote"), text("dr_short", { sec: text("drafts") }));
   renderLanguageButton(byId("sLang"), lang);
+  const sizes = [text("d_phone"), text("d_tablet"), text("d_full")];
   const devices = byId<HTMLSelectElement>("sDevice");
-  for (const option of devices.options) option.text = text(`d_${option.value}`);
+  for (const [i, option] of [...devices.options].entries()) option.text = sizes[i]!;
 }
 
 /** Lesson texts stand among those of the page, which may be in another language. */

@@ -1,4 +1,3 @@
-import { isStudioKey } from "../i18n/studioTexts.ts";
 import type { StudioSection } from "./model/issues.ts";
 import type { LessonKind } from "./model/kinds.ts";
 
@@ -24,30 +23,19 @@ const designed: Path = {
   share,
 };
 
-/** What a kind's lessons consist of, and how the texts of its own sections are called. */
-interface KindSections {
-  path: Path;
-  /** The name of its design: `sec_program`. */
-  design?: string;
-  /** In `sec_pexperiment`. */
-  letter?: string;
-  /** In `expReference_th`. */
-  suffix?: string;
-}
-
-const kindSections: Readonly<Record<LessonKind, KindSections>> = {
-  electrical: { path: electrical },
-  mechanical: { path: mechanical },
-  structure: { path: designed, design: "sec_design", letter: "d" },
-  program: { path: designed, design: "sec_program", letter: "p", suffix: "p" },
-  robot: { path: designed, design: "sec_robot", letter: "r", suffix: "r" },
-  pcb: { path: designed, design: "sec_pcb", letter: "b", suffix: "b" },
-  kinematics: { path: designed, design: "sec_kin", letter: "k" },
-  logic: { path: designed, design: "sec_logic", letter: "l" },
-  thermal: { path: designed, design: "sec_th", letter: "d", suffix: "th" },
-  optics: { path: designed, design: "sec_op", letter: "d", suffix: "op" },
-  fluid: { path: designed, design: "sec_fl", letter: "d", suffix: "fl" },
-  control: { path: designed, design: "sec_ct", letter: "d", suffix: "ct" },
+const paths: Readonly<Record<LessonKind, Path>> = {
+  electrical,
+  mechanical,
+  structure: designed,
+  program: designed,
+  robot: designed,
+  pcb: designed,
+  kinematics: designed,
+  logic: designed,
+  thermal: designed,
+  optics: designed,
+  fluid: designed,
+  control: designed,
 };
 
 /** Lessons work without them. */
@@ -59,33 +47,9 @@ export const optionalSections: ReadonlySet<StudioSection> = new Set<StudioSectio
   "notes",
 ]);
 
-export const sectionsOfGroup = (kind: LessonKind, group: SectionGroup) =>
-  kindSections[kind].path[group];
+export const sectionsOfGroup = (kind: LessonKind, group: SectionGroup) => paths[kind][group];
 
 export const sectionsOfKind = (kind: LessonKind): StudioSection[] =>
   sectionGroups.flatMap(group => sectionsOfGroup(kind, group));
 
 export const firstSection = (kind: LessonKind): StudioSection => sectionsOfKind(kind)[0]!;
-
-/** The key of the section's name in lessons of the kind. */
-export function sectionKey(kind: LessonKind, section: StudioSection): string {
-  if (section === "info") return "sec_about";
-  const { design, letter = "" } = kindSections[kind];
-  if (section === "design" && design) return design;
-  const own = `sec_${letter}${section}`;
-  return isStudioKey(own) ? own : `sec_${section}`;
-}
-
-/** The key of what learners may be allowed to do in their builder: `kop_move`. */
-export function operationKey(kind: LessonKind, operation: string): string {
-  const { letter = "", suffix = letter } = kindSections[kind];
-  const own = `${suffix}op_${operation}`;
-  return isStudioKey(own) ? own : `op_${operation}`;
-}
-
-/** The key in the kind's own words where it has them: `eIntro_p` for `eIntro`. */
-export function keyOfKind(kind: LessonKind, key: string): string {
-  const { suffix } = kindSections[kind];
-  const own = `${key}_${suffix}`;
-  return suffix && isStudioKey(own) ? own : key;
-}

@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { MeasurementKind } from "../../tools/texts/specialValues.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
-import type { GoalCondition, MetricSpec } from "../model/goals.ts";
+import type { GoalCondition, MetricSpec, NamedMetric } from "../model/goals.ts";
 import { defaultTolerance, unknownMetric, usualTolerance } from "../model/goals.ts";
 import type { StudioSection } from "../model/issues.ts";
 import { placeKey } from "../model/issueVisibility.ts";
@@ -24,14 +24,13 @@ export interface MetricCatalog {
   readonly lang?: string;
 }
 
-/** A builder's metrics with their names, which have the keys `cm_…`, `km_…` or `lm_…`. */
+/** A builder's metrics with their names. */
 export function builderCatalog(
   form: FormContext,
-  prefix: "cm_" | "km_" | "lm_",
-  table: ReadonlyMap<string, MetricSpec>,
+  table: ReadonlyMap<string, NamedMetric>,
 ): MetricCatalog {
   const named = [...table].map(
-    ([key, spec]) => [key, { ...spec, label: form.text(prefix + key) }] as const,
+    ([key, spec]) => [key, { ...spec, label: form.text(spec.text) }] as const,
   );
   return { metrics: new Map(named) };
 }

@@ -1,6 +1,7 @@
 import type { PackFile } from "../../../core/src/packs/archiveWriter.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { TextParameters } from "../../i18n/textCatalog.ts";
 import type { Telling } from "../../page/pageStatus.ts";
 import type { CheckReport } from "../model/check.ts";
@@ -26,7 +27,7 @@ export interface FormContext {
   /** Which of a circuit lesson's examples is shown. */
   exampleIndex: number;
   /** A text of the Studio in the interface language. */
-  text(key: string, vars?: TextParameters): string;
+  text(key: StudioKey, vars?: TextParameters): string;
   /** Returns the faults to show at a field: those that its author should see by now. */
   issuesAt(place: IssuePlace): readonly CheckIssue[];
   issueText(issue: CheckIssue): string;

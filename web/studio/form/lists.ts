@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { FormContext } from "./context.ts";
 import { focusMoved, focusNext } from "./focus.ts";
 
@@ -19,7 +20,7 @@ export function itemTools<Item>(
   index: number,
   after?: () => void,
 ): TemplateResult {
-  const tool = (sign: string, key: string, disabled: boolean, run: () => void, remove = false) =>
+  const tool = (sign: string, key: StudioKey, disabled: boolean, run: () => void, remove = false) =>
     html`<button type="button" class=${remove ? "btn small danger icon" : "btn small icon"} title=${form.text(key)}
       aria-label=${form.text(key)} ?disabled=${disabled} @click=${({ currentTarget }: Event) => {
         (remove ? focusNext : focusMoved)(form, currentTarget as HTMLElement);

@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { type BilingualText, contentLanguage, type LabelPair } from "../model/bilingual.ts";
 import { pruneDraft } from "../model/pruning.ts";
 import type { ExperimentTexts } from "../model/subject.ts";
@@ -12,7 +13,7 @@ export interface MeasuresOptions<Measure extends { label: BilingualText }> {
   experiment: ExperimentTexts;
   measures: Measure[];
   /** The key that names the theory's field. */
-  reference?: string;
+  reference?: StudioKey;
   label(measure: Measure): LabelPair;
   /** Why a result can't be measured any more. */
   missing?(measure: Measure): string | undefined;
@@ -26,7 +27,7 @@ export interface MeasuresOptions<Measure extends { label: BilingualText }> {
 export function experimentTexts(
   form: FormContext,
   { title, objective, reference }: ExperimentTexts,
-  referenceKey = "expReference",
+  referenceKey: StudioKey = "expReference",
 ) {
   const where = (field: string) => at("experiment", field);
   return card(

@@ -26,6 +26,8 @@ export interface WrittenInput<Value> extends ReadInput<Value> {
   read(text: string): Value | null;
   /** Said to an author whose text can't be read. */
   example: Value;
+  /** The whole sentence, where a number isn't what is wanted. */
+  problem?: string;
 }
 
 let inputs = 0;
@@ -38,7 +40,7 @@ class WrittenField extends Directive {
   private kept = "";
 
   render<Value>(form: FormContext, input: WrittenInput<Value>) {
-    const { value, show, example, aria, k } = input;
+    const { value, show, example, problem, aria, k } = input;
     const kept = value === null ? "" : show(value);
     this.kept = kept;
     // the value may have been set in another way since
@@ -50,9 +52,10 @@ class WrittenField extends Directive {
         @change=${({ target }: Event) => this.read(form, input, target as HTMLInputElement)} />${
           unread
             ? html`<div class="fieldmsg" data-valmsg id=${this.messageId} role="alert">${
-                kept
+                problem ??
+                (kept
                   ? form.text("valUnreadableKept", { example: kept, kept })
-                  : form.text("valUnreadable", { example: show(example) })
+                  : form.text("valUnreadable", { example: show(example) }))
               }</div>`
             : nothing
         }`;

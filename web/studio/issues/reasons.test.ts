@@ -6,6 +6,7 @@ import type { InterfaceLocale } from "../../i18n/localeTables.ts";
 import { setNumberLanguage } from "../../i18n/numbers.ts";
 import russian from "../../locales/ru/lab.json";
 import { checkDraft } from "../model/check.ts";
+import { builtPartName } from "../model/logic/builder.ts";
 import { designDraft } from "../model/testing/designDrafts.ts";
 import { addLogicBuilder, logicDraft } from "../model/testing/logicDrafts.ts";
 import { registry } from "../model/testing/roundTrip.ts";
@@ -47,4 +48,6 @@ test("an author reads in Russian why a gate doesn't fit what learners get", () =
   const text = issueText(draft, misfit!, "ru", refusal => wordedReason(refusal, "ru"));
   expect(text).toMatch(/^начало не подходит/);
   expect(text).not.toMatch(/[a-z]/i);
+  // the lesson's own circuit has no such gate
+  expect(builtPartName(draft.logic!, "and1", "ru")).toBe("И 1");
 });

@@ -10,6 +10,7 @@ import { addButton, button, choice, field, removeButton } from "../form/fields.t
 import { eachOf } from "../form/lists.ts";
 import { resultText } from "../form/resultText.ts";
 import { valueInput } from "../form/valueInput.ts";
+import { keyOfKind, type SharedText } from "../kindTexts.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { mostChallenges } from "../model/design/compile.ts";
 import type { DesignChallengeDraft, DesignLesson } from "../model/design/lesson.ts";
@@ -21,13 +22,12 @@ import { placeKey } from "../model/issueVisibility.ts";
 import { holdsUnreached } from "../model/unreached.ts";
 import { resultOf } from "../panels/backgroundRuns.ts";
 import { type DesignKindTools, designPanel } from "../panels/designPanel.ts";
-import { keyOfKind } from "../sections.ts";
 import { challengeCards, refusedEdit, startChoice } from "./builderForms.ts";
 
 /** With what learners begin: the lesson's design, or one that is drawn here for them. */
 export function designStart(form: FormContext, lesson: DesignLesson, tools: DesignKindTools) {
   const { editor, design, kind } = lesson;
-  const text = (key: string) => form.text(keyOfKind(kind, key));
+  const text = (key: SharedText) => form.text(keyOfKind(kind, key));
   return startChoice<DesignDocument>(form, {
     builder: editor,
     offers: {

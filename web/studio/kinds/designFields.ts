@@ -9,10 +9,9 @@ import { at, type FormContext } from "../form/context.ts";
 import { field, labelled, type TextsOptions, texts } from "../form/fields.ts";
 import { folded } from "../form/folded.ts";
 import { type ValueInput, valueInput } from "../form/valueInput.ts";
-import { contentLanguage, type LabelPair } from "../model/bilingual.ts";
-import { learnerOptions } from "../model/design/editor.ts";
+import { contentLanguage } from "../model/bilingual.ts";
 import type { DesignLesson } from "../model/design/lesson.ts";
-import { designProfile } from "../model/design/profiles.ts";
+import { calledInForm, namedThings } from "../model/design/names.ts";
 import { runTime } from "../model/design/subject.ts";
 import { commitDesign } from "./designForms.ts";
 import type { NumberMember } from "./valueCards.ts";
@@ -92,21 +91,11 @@ export function nameFields(
   /** The name keys whose fields stand elsewhere. */
   elsewhere: readonly string[] = [],
 ) {
-  const { kind, design, editor } = lesson;
-  const profile = designProfile(kind);
-  const designs = [design, ...(editor.start ? [editor.start] : [])];
-  const solutions = editor.challenges.map(({ solution }) => solution);
-  const automatic = new Map<string, LabelPair | null>();
-  for (const [key, name] of [
-    ...[...designs, ...solutions].flatMap(one => profile.nameKeys(one)),
-    ...((editor.on && profile.optionNames?.(learnerOptions(lesson))) || []),
-  ]) {
-    if (key !== undefined && !elsewhere.includes(key))
-      automatic.set(key, automatic.get(key) ?? name);
-  }
-  if (automatic.size === 0) return nothing;
+  const rows = [...namedThings(lesson)]
+    .filter(([key]) => !elsewhere.includes(key))
+    .sort(([a], [b]) => a.localeCompare(b));
+  if (rows.length === 0) return nothing;
   const content = contentLanguage(form.lang);
-  const rows = [...automatic].sort(([a], [b]) => a.localeCompare(b));
   return folded(
     form,
     {
@@ -115,11 +104,11 @@ export function nameFields(
       places: rows.map(([key]) => at("design", `name_${key}`)),
     },
     html`<p class="note">${form.text("k_namesNote")}</p>
-      <div class="names">${rows.map(([nameKey, auto]) =>
+      <div class="names">${rows.map(([nameKey, thing]) =>
         nameField(form, lesson, {
           nameKey,
-          label: auto?.[content] ?? nameKey,
-          ...(auto ? { auto } : {}),
+          label: calledInForm(thing, content),
+          ...(thing[1] ? { auto: thing[1] } : {}),
         }),
       )}</div>`,
   );

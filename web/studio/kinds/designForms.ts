@@ -1,11 +1,13 @@
 import { html, nothing } from "lit-html";
 import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { DesignModel } from "../../tools/design/designModel.ts";
 import { adjustables } from "../form/adjustables.ts";
 import { at, type FormContext, withLesson } from "../form/context.ts";
 import { field, howto } from "../form/fields.ts";
 import { measuredExperiment } from "../form/measures.ts";
 import type { KindWords } from "../issues/reasons.ts";
+import { keyOfKind } from "../kindTexts.ts";
 import { ownId } from "../model/builtLesson.ts";
 import type { CheckReport } from "../model/check.ts";
 import { authorOptions } from "../model/design/editor.ts";
@@ -15,7 +17,6 @@ import { designMeasureLabels } from "../model/design/subject.ts";
 import { replaceSubject } from "../model/pruning.ts";
 import { resultOf } from "../panels/backgroundRuns.ts";
 import { type DesignKindTools, DesignPanel, designPanel } from "../panels/designPanel.ts";
-import { keyOfKind } from "../sections.ts";
 import { learnersBuilder } from "./builderForms.ts";
 import { designChallenges, designStart } from "./designChallenges.ts";
 import type { KindForms } from "./index.ts";
@@ -23,7 +24,7 @@ import type { KindForms } from "./index.ts";
 /** The parts of the form that differ between the design kinds. */
 export interface DesignKindForms {
   /** The text that explains how the model is built: `dIntro`. */
-  intro: string;
+  intro: StudioKey;
   tools: DesignKindTools;
   /** The fields around the drawing of the lesson's design. */
   design?(form: FormContext, lesson: DesignLesson): unknown;

@@ -1,11 +1,14 @@
 import { nothing, type TemplateResult } from "lit-html";
 import { type DesignDocument, designKindRules } from "../../../core/src/designs/kinds.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { field } from "../form/fields.ts";
 import { checkField, valueList } from "../form/offers.ts";
 import { valueInput } from "../form/valueInput.ts";
+import { operationKey } from "../kindTexts.ts";
 import { capital, contentLanguage, type LessonLanguage } from "../model/bilingual.ts";
+import { allowOperations } from "../model/design/editor.ts";
 import type { DesignEditorSettings, DesignLesson } from "../model/design/lesson.ts";
 import {
   allowsAny,
@@ -13,9 +16,14 @@ import {
   type DesignNames,
   listOption,
 } from "../model/design/profile.ts";
-import { designProfile } from "../model/design/profiles.ts";
-import { isObject } from "../model/design/targets.ts";
 import { significant } from "../model/values.ts";
+
+/** An option whose field is called by the text `e_…`. */
+type ListName = StudioKey extends infer Key
+  ? Key extends `e_${infer Name}`
+    ? Name
+    : never
+  : never;
 
 interface Named {
   value: string;
@@ -66,41 +74,23 @@ export class LearnersEditor<Design extends DesignDocument> {
     return (kind, id) => capital(nameOf(kind, id));
   }
 
-  operations(letters: string): TemplateResult {
+  operations(): TemplateResult {
     const { form, settings, lesson } = this;
     return checkField(form, {
       label: form.text("eOps"),
       where: at("editor", "operations"),
       rows: designKindRules(lesson.kind).editing.operations.map(operation => ({
         value: operation,
-        text: form.text(`${letters}op_${operation}`),
+        text: form.text(operationKey(lesson.kind, operation)!),
       })),
       ids: "eop",
       chosen: settings.operations,
-      set: chosen => {
-        if (chosen.length > settings.operations.length) this.fillEmptyLists();
-        settings.operations = chosen;
-      },
+      set: chosen => allowOperations(lesson, chosen, this.moreOffers?.(this.start)),
     });
   }
 
-  /** A newly allowed operation needs values to choose from: those of the design and usual ones. */
-  private fillEmptyLists(): void {
-    const usual = {
-      ...designProfile(this.lesson.kind).authorOptions(this.start),
-      ...this.moreOffers?.(this.start),
-    };
-    const { readOptions } = designProfile(this.lesson.kind);
-    if (readOptions) fillLists(this.settings, readOptions(usual));
-    else
-      for (const [key, offered] of Object.entries(usual)) {
-        if (Array.isArray(offered) && listOption(this.opts, key).length === 0)
-          this.set(key, offered);
-      }
-  }
-
   /** Check boxes for some of the things or materials; nothing where there are none. */
-  list(key: string, rows: readonly Named[]) {
+  list(key: ListName, rows: readonly Named[]) {
     if (rows.length === 0) return nothing;
     const { form } = this;
     const chosen = listOption(this.opts, key);
@@ -123,10 +113,10 @@ export class LearnersEditor<Design extends DesignDocument> {
     );
   }
 
-  private valueList(key: string, { unit, most = 8 }: ChoiceList): TemplateResult {
+  private valueList(key: string, { text, unit, most = 8 }: ChoiceList): TemplateResult {
     const { form } = this;
     const values = listOption(this.opts, key) as number[];
-    const label = form.text(`e_${key}`);
+    const label = form.text(text);
     return field(
       form,
       { label, where: at("editor", key) },
@@ -151,7 +141,7 @@ export class LearnersEditor<Design extends DesignDocument> {
   }
 
   /** One number that may be left out. */
-  value(key: string, unit: string): TemplateResult {
+  value(key: ListName, unit: string): TemplateResult {
     const { form } = this;
     const value = entryOf(this.opts, key);
     const label = form.text(`e_${key}`);
@@ -167,17 +157,6 @@ export class LearnersEditor<Design extends DesignDocument> {
         set: typed => this.set(key, typed ?? undefined),
       }),
     );
-  }
-}
-
-/** Gives the settings the lists that are still empty in them. */
-function fillLists(settings: object, usual: object): void {
-  for (const [key, value] of Object.entries(usual)) {
-    const present = entryOf(settings as Readonly<Record<string, unknown>>, key);
-    if (Array.isArray(value)) {
-      if (!Array.isArray(present) || present.length === 0)
-        Object.assign(settings, { [key]: value });
-    } else if (isObject(value) && isObject(present)) fillLists(present, value);
   }
 }
 

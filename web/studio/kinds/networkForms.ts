@@ -1,3 +1,4 @@
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import "./profileStyles.ts";
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
@@ -16,7 +17,7 @@ import { LearnersEditor } from "./learnersEditor.ts";
 
 export interface NetworkForms<Design extends DesignDocument> {
   /** Begins the keys of the kind's own texts: `th` of `thIntro` and `thop_power`. */
-  letters: string;
+  intro: StudioKey;
   makePanel: DesignKindTools["makePanel"];
   author(desk: AuthorDesk<Design>): AuthorTools;
   /** Fields for the lesson's design as a whole. */
@@ -28,16 +29,16 @@ export interface NetworkForms<Design extends DesignDocument> {
 }
 
 export function networkForms<Design extends DesignDocument>(kind: NetworkForms<Design>): KindForms {
-  const { letters, makePanel, author, settings, options } = kind;
+  const { intro, makePanel, author, settings, options } = kind;
   return designForms({
-    intro: `${letters}Intro`,
+    intro,
     // panels and cards only ever get designs of their own kind
     tools: { makePanel, author },
     design: (form, lesson) => html`${settings?.(form, lesson.design as Design)}
       ${timing(form, lesson)}${nameFields(form, lesson)}`,
     options(form, lesson) {
       const editor = new LearnersEditor<Design>(form, lesson, kind.offers);
-      return html`${editor.operations(letters)}${options(editor)}`;
+      return html`${editor.operations()}${options(editor)}`;
     },
   });
 }
@@ -72,21 +73,20 @@ export function materialChecks<Material extends { id: string }>(
   form: FormContext,
   design: { materials?: Material[] },
   offer: {
-    ids: readonly string[];
-    textPrefix: string;
+    table: ReadonlyMap<string, { readonly text: StudioKey }>;
     record(id: string): Material;
     /** The design needs its list of materials, even an empty one. */
     listNeeded?: true;
   },
 ): TemplateResult {
-  const { ids, textPrefix, record, listNeeded } = offer;
+  const { table, record, listNeeded } = offer;
   const present = (design.materials ?? []).map(({ id }) => id);
   return checkField(form, {
     label: form.text("k_materials"),
     where: at("design", "materials"),
     note: form.text("k_materialsNote"),
     className: "dmaterials",
-    rows: ids.map(id => ({ value: id, text: form.text(textPrefix + id) })),
+    rows: [...table].map(([id, { text }]) => ({ value: id, text: form.text(text) })),
     ids: "kmat",
     chosen: present,
     set: chosen =>
@@ -94,7 +94,7 @@ export function materialChecks<Material extends { id: string }>(
         const { materials = [] } = copy as { materials?: Material[] };
         const left = [
           // the lesson's own materials have no box
-          ...materials.filter(({ id }) => chosen.includes(id) || !ids.includes(id)),
+          ...materials.filter(({ id }) => chosen.includes(id) || !table.has(id)),
           ...chosen.filter(id => !present.includes(id)).map(record),
         ];
         if (left.length > 0 || listNeeded) Object.assign(copy, { materials: left });

@@ -220,7 +220,7 @@ export const shownBy = (draft: StudioDraft): string =>
   JSON.stringify(kindOf(draft).shows?.(draft) ?? null);
 
 /**
- * What runs compute with, as text. Names make no difference, nor does where an editor leaves the
+ * What runs compute with, as text. Names and colours make no difference, nor does where an editor leaves the
  * links of a mechanism before they are put together.
  */
 export function modelText({ scene, experiment, ...documents }: CompiledLesson): string {
@@ -228,7 +228,7 @@ export function modelText({ scene, experiment, ...documents }: CompiledLesson): 
   const { bodies, physicsMaterials, environment } = scene ?? {};
   const physical = [bodies, physicsMaterials, environment, experiment?.stop];
   return JSON.stringify([circuit, mechanism, logic, design, ...physical], (name, value) =>
-    name.endsWith("Key") || name === "guess" ? undefined : value,
+    name.endsWith("Key") || ["guess", "color"].includes(name) ? undefined : value,
   );
 }
 

@@ -1,5 +1,6 @@
 import type { CircuitMetrics } from "../../../core/src/builders/circuit/readings.ts";
 import type { LessonExpression } from "../../../core/src/lesson/lessonExpression.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { significant } from "./values.ts";
 
 /** One line of what a learner must reach: a figure, how it is compared, and with what. */
@@ -23,6 +24,11 @@ export interface MetricSpec {
   tol: number;
 }
 
+/** A figure that authors choose by its name. */
+export interface NamedMetric extends MetricSpec {
+  text: StudioKey;
+}
+
 /** The tolerance of units in which a value may be of any size. */
 const exact = 1e-9;
 
@@ -38,23 +44,23 @@ const flag: MetricSpec = { unit: "1", kind: "flag", tol: 0 };
 export const unknownMetric = value("1");
 
 /** The figures of a learner's circuit, in the order in which authors choose among them. */
-export const circuitMetricTable: ReadonlyMap<string, MetricSpec> = new Map(
+export const circuitMetricTable: ReadonlyMap<string, NamedMetric> = new Map(
   Object.entries({
-    battery_current: value("A"),
-    battery_voltage: value("V"),
-    battery_power: value("W"),
-    equivalent_resistance: value("ohm", 0.001),
-    total_power_dissipated: value("W"),
-    open_switch_voltage: value("V"),
-    battery_count: count,
-    resistor_count: count,
-    active_resistor_count: count,
-    switch_count: count,
-    switch_open_count: count,
-    switch_closed_count: count,
-    series_pair: flag,
-    parallel_pair: flag,
-  } satisfies Record<keyof CircuitMetrics, MetricSpec>),
+    battery_current: { text: "cm_battery_current", ...value("A") },
+    battery_voltage: { text: "cm_battery_voltage", ...value("V") },
+    battery_power: { text: "cm_battery_power", ...value("W") },
+    equivalent_resistance: { text: "cm_equivalent_resistance", ...value("ohm", 0.001) },
+    total_power_dissipated: { text: "cm_total_power_dissipated", ...value("W") },
+    open_switch_voltage: { text: "cm_open_switch_voltage", ...value("V") },
+    battery_count: { text: "cm_battery_count", ...count },
+    resistor_count: { text: "cm_resistor_count", ...count },
+    active_resistor_count: { text: "cm_active_resistor_count", ...count },
+    switch_count: { text: "cm_switch_count", ...count },
+    switch_open_count: { text: "cm_switch_open_count", ...count },
+    switch_closed_count: { text: "cm_switch_closed_count", ...count },
+    series_pair: { text: "cm_series_pair", ...flag },
+    parallel_pair: { text: "cm_parallel_pair", ...flag },
+  } satisfies Record<keyof CircuitMetrics, NamedMetric>),
 );
 
 export const isCircuitMetric = (name: string): boolean => circuitMetricTable.has(name);

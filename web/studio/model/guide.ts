@@ -46,8 +46,7 @@ export function compileGuide(
   const digits = shownDigits(experiment);
   const values = (text: BilingualText, where: IssuePlace, afterRun: boolean) => {
     const known = { ...names, numberOf: () => undefined };
-    const taskDigits: Digits = (name, factor) => (factor === 1 ? 3 : digits(name, factor));
-    return textValues(text, where, afterRun, known, taskDigits, compiler);
+    return textValues(text, where, afterRun, known, digits, compiler);
   };
   const noteValues = (text: BilingualText, where: IssuePlace, afterRun: boolean) =>
     textValues(text, where, afterRun, names, digits, compiler);
@@ -286,6 +285,8 @@ function settleDerived(
   return settled;
 }
 
+/** The ids of the notes that say whether a task is done. */
+export const taskMessage = /^(task\d+)_(ok|hint)$/;
 const taskTitleKey = /^task\.(\d+)\.title$/;
 
 /** The steps of the lesson itself, and those that belong to its tasks. */
@@ -323,7 +324,7 @@ export function openGuide(
   const notes: DraftNote[] = [];
   for (const { id, textKey, ...shown } of lesson?.explanations ?? []) {
     const text = opened.texts(textKey);
-    const [, taskId, part] = /^(task\d+)_(ok|hint)$/.exec(id) ?? [];
+    const [, taskId, part] = taskMessage.exec(id) ?? [];
     const task = tasks.find(task => task.id === taskId);
     if (task && part === "hint") task.hint = text;
     else if (task) {

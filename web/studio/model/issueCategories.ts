@@ -26,7 +26,7 @@ const beginnings: [IssueCategory, string][] = [
   ],
   [
     "values",
-    "range_invalid value_range choice_options options_ dparam_default dparam_refused param_default " +
+    "range_invalid value_range choice_options options_ dparam_default dparam_refused dparam_fixed param_default " +
       "default_ " +
       "param_control mech_ kin_run logic_period logic_wait logic_change logic_switch board_ " +
       "part_count condition_value too_many drun_range drun_max",

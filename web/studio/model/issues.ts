@@ -1,4 +1,5 @@
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
+import type { RefusedPart } from "./design/refusedPart.ts";
 
 /** The parts of the Studio's form; each shows the issues of its own fields. */
 export type StudioSection =
@@ -41,4 +42,6 @@ export interface CompileProblem {
  */
 export interface CheckIssue extends CompileProblem {
   readonly level: "error" | "advice" | "warning";
+  /** What of a challenge's solution it is about. */
+  readonly part?: RefusedPart;
 }

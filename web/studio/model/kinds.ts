@@ -8,6 +8,7 @@ import type { LessonDocument } from "../../../core/src/lesson/lesson.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
 import type { Steps } from "../../../core/src/protocol/steps.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { FreeValue } from "./adjusting.ts";
 import type { LessonLanguage } from "./bilingual.ts";
 import type { OwnIds } from "./builtLesson.ts";
@@ -33,7 +34,7 @@ export interface LessonKindModel {
   readonly engine: string;
   readonly domain: PackManifest["domain"];
   /** The Studio text that names the kind. */
-  readonly labelKey: string;
+  readonly labelKey: StudioKey;
   readonly determinism: ExperimentDeterminism;
   /** Where the author makes what the lesson is about. */
   readonly section: StudioSection;
@@ -75,11 +76,15 @@ export interface LessonKindModel {
   freeValues?(draft: StudioDraft): FreeValue[];
   /** Finds the next value for a list; it is twice the last one when absent. */
   readonly offeredValues?: NextValue;
+  /** Whether the lesson can have that value of a setting; it can have any when absent. */
+  accepts?(draft: StudioDraft, setting: object, value: number): boolean;
   /**
    * The lesson was about `before` until now. Changes what only this kind has and what hangs on its
    * things; settings and measured values of things that are gone are removed for every kind.
    */
   follow?(draft: StudioDraft, before: object): void;
+  /** The members of its designs with parts that are never mixed from two. */
+  readonly wholeParts?: readonly string[] | undefined;
   /**
    * The parts of a draft that its scene shows. An opened pack keeps its own scene until this
    * changes. A kind without it always has the scene that the Studio makes.

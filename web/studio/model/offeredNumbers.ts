@@ -18,6 +18,14 @@ const multiplied =
 export const doubled = multiplied(2, significant);
 export const halfAsMuchAgain = multiplied(1.5, value => Number(value.toPrecision(6)));
 
+/** Halfway between the two neighbours that are furthest apart; nothing for a single value. */
+export function middleOfWidestGap(values: readonly number[]): number[] {
+  const sorted = [...new Set(values)].sort((a, b) => a - b);
+  const gaps = sorted.slice(1).map((value, i) => value - sorted[i]!);
+  const widest = gaps.indexOf(Math.max(...gaps));
+  return gaps.length > 0 ? [significant(sorted[widest]! + gaps[widest]! / 2)] : [];
+}
+
 /** Values to choose from that have no names of their own yet. */
 export const plainOptions = (values: readonly number[]): ValueOption[] =>
   [...new Set(values)].map(value => ({ value, label: {} }));

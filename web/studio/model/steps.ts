@@ -1,7 +1,7 @@
 import { sameValue } from "../../../core/src/engines/editRules.ts";
 import { designText } from "../../tools/editing/editableDesign.ts";
 import type { StudioDraft } from "./draft.ts";
-import { experimentOf } from "./kinds.ts";
+import { experimentOf, kindOf } from "./kinds.ts";
 import { copyOfState, merged, restoreState } from "./merging.ts";
 
 /** More than the steps that a drawing can undo and do again. */
@@ -25,7 +25,7 @@ export class StepMemory {
       return;
     }
     const before = copyOfState(lesson);
-    this.addEdits(before);
+    this.addEdits(before, kindOf(draft).wholeParts);
     this.keep(designText(from), before);
     change();
     const kept = this.known.get(designText(to));
@@ -41,11 +41,11 @@ export class StepMemory {
   }
 
   /** What the author has done elsewhere since the latest step holds for all that is remembered. */
-  private addEdits(now: object): void {
+  private addEdits(now: object, wholeParts?: readonly string[]): void {
     const { latest } = this;
     if (!latest || sameValue(latest, now)) return;
     for (const [text, state] of this.known) {
-      this.known.set(text, merged(latest, state, now) as object);
+      this.known.set(text, merged(latest, state, now, wholeParts) as object);
     }
   }
 }

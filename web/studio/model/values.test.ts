@@ -47,6 +47,7 @@ test.each<[unit: string, typed: string, meant: number | null]>([
   ["V", "1,000.5", null],
   ["m", "5 mm", 0.005],
   ["m", "5 km", null],
+  ["cm", "3 мм", 0.3],
   ["mm^2", "500 mm²", 500],
   ["deg", "30 град", 30],
   ["W/(m^2*K)", "3 Вт/(м^2*К)", 3],

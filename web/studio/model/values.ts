@@ -59,7 +59,10 @@ const plainUnits: ReadonlyMap<string, readonly [ru: string, ...typed: string[]]>
   ["%", ["%"]],
 ]);
 
+/** Metres. */
 const typedLengths: ReadonlyMap<string, number> = new Map([
+  ["m", 1],
+  ["м", 1],
   ["cm", 0.01],
   ["см", 0.01],
   ["mm", 0.001],
@@ -105,7 +108,8 @@ function typedScale(suffix: string, unit: string): number | null {
   if (plain) {
     const spelt = [unit, unitLabel(unit, "en"), ...plain, inAscii(plain[0])];
     if (suffix === "" || spelt.includes(suffix)) return 1;
-    return (unit === "m" && typedLengths.get(suffix)) || null;
+    const [typed, own] = [typedLengths.get(suffix), typedLengths.get(unit)];
+    return typed && own ? typed / own : null;
   }
   const name = prefixedUnits.get(unit)?.typed.find(name => suffix.endsWith(name)) ?? "";
   const typed = suffix.slice(0, suffix.length - name.length);

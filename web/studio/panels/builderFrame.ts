@@ -1,3 +1,4 @@
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import "./styles.ts";
 import { html, nothing, render } from "lit-html";
 import { labText } from "../../i18n/labTexts.ts";
@@ -24,7 +25,7 @@ export interface FrameOptions {
 export interface RunButton {
   id: string;
   /** The text's key. */
-  label: string;
+  label: StudioKey;
   primary?: boolean;
   run(): void;
 }
@@ -33,7 +34,7 @@ export interface RunButton {
 export interface FrameCard {
   /** The id of the element that it fills. */
   id: string;
-  heading: string;
+  heading: StudioKey;
   className: string;
   /** The id of the whole card, where the builder shows and hides it. */
   card?: string;
@@ -89,7 +90,7 @@ export class BuilderFrame {
    * Says that a design can't be shown, and why where the form has a word for it: it stays in the draft
    * as it is.
    */
-  drawUnfit(misfit: string | undefined, key = "kUnfit"): void {
+  drawUnfit(misfit: string | undefined, key: StudioKey = "kUnfit"): void {
     const { form } = this.options;
     const detail = misfit ?? labText(form.lang, "de_notOffered");
     const text = form.text(key, { detail });

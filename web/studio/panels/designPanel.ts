@@ -4,6 +4,7 @@ import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { TextParameters } from "../../i18n/textCatalog.ts";
 import { DesignModel, type EditorOptions } from "../../tools/design/designModel.ts";
 import type {
@@ -59,7 +60,7 @@ export interface AuthorDesk<Design extends DesignDocument = DesignDocument> {
   /** A control's id on the page, where several panels may stand. */
   id(name: string): string;
   /** A text of the Studio. */
-  text(key: string, vars?: TextParameters): string;
+  text(key: StudioKey, vars?: TextParameters): string;
   /** Changes the design; says why when that isn't possible. Tells whether the edit was kept. */
   commit(edit: (copy: Design) => void): boolean;
   select(kind: string, id: string): void;

@@ -38,10 +38,10 @@ export const lessonHead = (form: FormContext) =>
  */
 export function about(form: StudioApp) {
   const { info } = form.draft;
-  const text = (key: string, multiline = true) =>
+  const text = (key: "title" | "description" | "summary", multiline = true) =>
     texts(form, {
       label: form.text(key),
-      value: info[key as "title" | "description" | "summary"],
+      value: info[key],
       where: at("info", key),
       example: form.text(`${key}Example`),
       multiline,

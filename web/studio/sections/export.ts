@@ -121,7 +121,7 @@ function proofTable(app: StudioApp, proofs: readonly ProofStatus[]) {
   };
   return html`<h3>${text("verifyTitle")}</h3>
     <div class="wide" tabindex="0" role="region" aria-label=${text("verifyTitle")}><table id="verifyTable">
-      <thead><tr>${["verifyWhat", "verifyStatus", "verifyBy", "vStartCol"].map(
+      <thead><tr>${(["verifyWhat", "verifyStatus", "verifyBy", "vStartCol"] as const).map(
         key => html`<th scope="col">${text(key)}</th>`,
       )}</tr></thead>
       <tbody>${proofs.map(row)}</tbody>

@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { FormContext } from "../form/context.ts";
 import { at, type Section } from "../form/context.ts";
 import { addButton, card, texts } from "../form/fields.ts";
@@ -8,7 +9,7 @@ import { type DraftTeacher, draftLimits } from "../model/draft.ts";
 /** The section with the learning goals, the steps that lead there, and words for the teacher. */
 export const goals: Section = form => {
   const { goals, steps } = form.draft;
-  const text = (key: string) => form.text(key);
+  const text = (key: StudioKey) => form.text(key);
   return html`<h3>${text("goals")}</h3>
     ${eachOf(goals, (goal, i) =>
       card(
@@ -63,7 +64,7 @@ function teacher(form: FormContext) {
   const edited = () => {
     draft.teacher = notes;
   };
-  const text = (key: string) => form.text(key);
+  const text = (key: StudioKey) => form.text(key);
   return html`<h3>${text("teacherNotes")}</h3>
     <p class="note">${text("teacherIntro")}</p>
     ${texts(form, {

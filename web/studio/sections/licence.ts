@@ -1,12 +1,13 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { faults } from "../form/faults.ts";
 import { licenseTable } from "../model/draft.ts";
 import { placeKey } from "../model/issueVisibility.ts";
 
 /** Each licence's terms in a sentence. */
-const allowances: ReadonlyMap<string, string> = new Map([
+const allowances: ReadonlyMap<string, StudioKey> = new Map<string, StudioKey>([
   ["CC-BY-4.0", "licHow_ccby"],
   ["CC-BY-SA-4.0", "licHow_ccbysa"],
   ["CC0-1.0", "licHow_cc0"],

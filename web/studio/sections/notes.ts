@@ -1,7 +1,8 @@
 import { html, nothing } from "lit-html";
 import { at, type Section } from "../form/context.ts";
-import { addButton, card, choice, texts } from "../form/fields.ts";
+import { addButton, button, card, choice, texts } from "../form/fields.ts";
 import { eachOf, itemTools } from "../form/lists.ts";
+import { modelText } from "../model/compiler.ts";
 import { firstFreeId } from "../model/values.ts";
 import { insertValue } from "./insertValue.ts";
 
@@ -16,8 +17,19 @@ export const notes: Section = form => {
     run: () => notes.push({ id: firstFreeId("n", notes), when: "setup", text: {} }),
   });
   const intro = html`<p class="note">${form.text("notesIntro")}</p>`;
+  const { report } = form;
+  const isOlder = report?.issues.some(({ code }) => code === "note_numbers");
   if (notes.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;
   return html`${intro}
+    ${
+      report && isOlder
+        ? html`<div class="warnbox">${form.text("notesHold")} ${button(form, {
+            label: form.text("notesRead"),
+            id: "notesRead",
+            run: () => (draft.noteModel = modelText(report.generated)),
+          })}</div>`
+        : nothing
+    }
     ${eachOf(notes, (note, i) =>
       card(
         form,

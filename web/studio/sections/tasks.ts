@@ -1,4 +1,5 @@
 import { html } from "lit-html";
+import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { conditions, guidedCatalog, type MetricCatalog } from "../form/conditions.ts";
 import { at, type FormContext, type Section } from "../form/context.ts";
 import { addButton, card, texts } from "../form/fields.ts";
@@ -35,7 +36,7 @@ function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
   const { tasks } = form.draft;
   const task = tasks[index]!;
   const where = (name: string) => at("tasks", name, index);
-  const text = (key: string) => form.text(key);
+  const text = (key: StudioKey) => form.text(key);
   const renumber = () => {
     for (const [i, task] of tasks.entries()) task.id = `task${i + 1}`;
   };

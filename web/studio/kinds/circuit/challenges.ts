@@ -3,6 +3,7 @@ import { builderCatalog, conditions } from "../../form/conditions.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { adder, field } from "../../form/fields.ts";
 import { solutionFault } from "../../issues/texts.ts";
+import { keyOfKind } from "../../kindTexts.ts";
 import { calculateCircuit } from "../../model/circuit/calculate.ts";
 import { conditionsFromCircuit } from "../../model/circuit/conditions.ts";
 import { circuitBuilderSpec } from "../../model/circuit/lesson.ts";
@@ -18,7 +19,7 @@ export const challenges = withBuilder(form => {
   const cards = challengeCards<DraftChallenge>(form, {
     section: "challenges",
     list: challenges,
-    words: key => form.text(`${key}_c`),
+    words: key => form.text(keyOfKind("electrical", key)),
     make: id => ({ id, title: {}, text: {}, hint: {}, conditions: [], raw: null }),
     proof: ({ id, raw }, index) => html`${
       raw === null ? solvedWhen(form, index) : writtenByHand(form, index)
@@ -49,7 +50,7 @@ function solvedWhen(form: FormContext, index: number) {
   };
   return conditions(form, {
     list: challenges[index]!.conditions,
-    catalog: builderCatalog(form, "cm_", circuitMetricTable),
+    catalog: builderCatalog(form, circuitMetricTable),
     section: "challenges",
     index,
     more:

@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { at, type FormContext, type Section } from "../../form/context.ts";
 import { counts } from "../../form/counts.ts";
 import { card, checkbox, choice, field, labelled, numbers, texts } from "../../form/fields.ts";
@@ -22,7 +23,7 @@ export const parts: Section = form => {
 
 function boardSize(form: FormContext) {
   const { board } = form.draft;
-  const size = (member: keyof typeof board, label: string, min: number, max: number) => ({
+  const size = (member: keyof typeof board, label: StudioKey, min: number, max: number) => ({
     ...{ label: form.text(label), value: board[member], min, max, id: label, k: label },
     set: (value: number) => (board[member] = value),
   });

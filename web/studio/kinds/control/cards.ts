@@ -4,11 +4,12 @@ import {
   type ControlDisturbance,
   type ControllerType,
   type ControlPlant,
-  controlLimits,
+  controlLists,
   type PlantQuantity,
   type PlantType,
   plantQuantityUnits,
 } from "../../../../core/src/engines/control-systems/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { controllerTypes } from "../../model/design/control.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
 import { type CardField, Cards, cardPart, checkRow, takeOut, tidy } from "../valueCards.ts";
@@ -28,7 +29,7 @@ const mayAdd = ({ solution, model }: AuthorDesk<ControlDesign>) =>
   !solution || model.allowed("disturbance");
 
 const hasRoom = ({ design }: LoopCards) =>
-  (design.disturbances?.length ?? 0) < controlLimits.disturbances;
+  (design.disturbances?.length ?? 0) < controlLists.disturbances.most;
 
 function addDisturbance(copy: ControlDesign): void {
   const { disturbances = [] } = copy;
@@ -94,7 +95,7 @@ function plantCard(cards: LoopCards): TemplateResult {
   const { plant } = cards.design;
   const { type, quantity } = plant;
   const unit = outputUnit(cards);
-  const keys: Readonly<Record<PlantNumber, [key: string, unit: string]>> = {
+  const keys: Readonly<Record<PlantNumber, [key: StudioKey, unit: string]>> = {
     gain: [type === "first" || type === "second" ? "k_gain" : "k_gainRate", "1"],
     tau: ["k_tau", "s"],
     wn: ["k_wn", "1"],
@@ -215,7 +216,7 @@ function setValueCard(cards: LoopCards): TemplateResult {
         }`,
       ),
     ),
-    setpoint.length < controlLimits.setpoint
+    setpoint.length < controlLists.setpoint.most
       ? cards.button("k_addStep", "addStep", ({ setpoint }) => {
           const { t = 0, value = 0 } = setpoint.at(-1) ?? {};
           setpoint.push({ t: tidy(t + 60), value });

@@ -33,7 +33,7 @@ const mostDisturbances = 4;
 const newDisturbance: ControlDisturbance = { t: 100, value: -10, at: "input" };
 
 export const forms = networkForms<ControlDesign>({
-  letters: "ct",
+  intro: "ctIntro",
   makePanel,
   author,
   offers: () => ({ disturbances: [newDisturbance] }),

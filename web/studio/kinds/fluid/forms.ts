@@ -20,30 +20,24 @@ import { commitDesign } from "../designForms.ts";
 import { networkForms } from "../networkForms.ts";
 import { author } from "./cards.ts";
 
-const liquids = [...liquidTable.keys()];
+const liquids = (form: FormContext) =>
+  [...liquidTable].map(([value, { text }]) => ({ value, text: form.text(text) }));
 const ownLiquid = "own";
 
 export const forms = networkForms<FluidDesign>({
-  letters: "fl",
+  intro: "flIntro",
   makePanel,
   author,
   offers: ({ pipes }) => ({
     lengths: uniqueNumbers(pipes.flatMap(({ length }) => [length, 2 * length])),
-    fluids: liquids,
+    fluids: [...liquidTable.keys()],
   }),
   settings: (form, design) => html`<div class="card">${liquid(form, design)}</div>`,
   options(editor) {
     const { start, form } = editor;
     const nameOf = editor.namer(draftFluidNamer);
     return html`${editor.values(fluidOptionLists)}
-      ${
-        editor.allows("fluid")
-          ? editor.list(
-              "fluids",
-              liquids.map(value => ({ value, text: form.text(`liq_${value}`) })),
-            )
-          : nothing
-      }
+      ${editor.allows("fluid") ? editor.list("fluids", liquids(form)) : nothing}
       ${
         editor.allows("elevation", "tank")
           ? editor.list(
@@ -92,10 +86,7 @@ function liquid(form: FormContext, { fluid }: FluidDesign) {
       id: "kLiquid",
       label: form.text("k_liquid"),
       value: liquidIdOf(fluid) ?? ownLiquid,
-      rows: [
-        ...liquids.map(value => ({ value, text: form.text(`liq_${value}`) })),
-        { value: ownLiquid, text: form.text("k_ownLiquid") },
-      ],
+      rows: [...liquids(form), { value: ownLiquid, text: form.text("k_ownLiquid") }],
       set: id => (id === ownLiquid ? own({}) : change(liquidRecord(id))),
     })}
     ${numbers(form, [

@@ -24,6 +24,7 @@ import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { logicMisfit } from "../../issues/misfits.ts";
+import { keyOfKind, type SharedText } from "../../kindTexts.ts";
 import { type BilingualText, capital } from "../../model/bilingual.ts";
 import { ownId } from "../../model/builtLesson.ts";
 import {
@@ -78,7 +79,7 @@ export const forms: KindForms = {
   ),
 };
 
-const words = (form: FormContext) => (key: string) => form.text(`${key}_l`);
+const words = (form: FormContext) => (key: SharedText) => form.text(keyOfKind("logic", key));
 
 interface PanelPlace {
   key: string;
@@ -304,7 +305,7 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
           ${conditions(form, {
             ...{ list: challenge.conditions, section: "editor", index, prefix: "l" },
             ...{ field: "goals", label: form.text("lConditions") },
-            catalog: builderCatalog(form, "lm_", logicMetricTable),
+            catalog: builderCatalog(form, logicMetricTable),
             first: { metric: "dff_count", op: "ge", value: 1, ref: null, tol: 0 },
           })}`,
       solution: challenge =>
@@ -335,8 +336,13 @@ function limits(form: FormContext, { builder }: LogicLesson) {
           { label: form.text("lInputs"), where: at("editor", "inputs") },
           counts(
             form,
-            Object.entries({ min: "min", max: "max", def: "kDefault" }).map(([name, label]) => {
-              const field = name as keyof typeof inputs;
+            (
+              [
+                ["min", "min"],
+                ["max", "max"],
+                ["def", "kDefault"],
+              ] as const
+            ).map(([field, label]) => {
               return {
                 ...{ label: form.text(label), value: inputs[field], min: 2, max: 4 },
                 k: `li_${field}`,

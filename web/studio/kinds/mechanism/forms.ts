@@ -6,6 +6,7 @@ import type {
   MechanismDesign,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { adjustables } from "../../form/adjustables.ts";
 import { builderCatalog, conditions } from "../../form/conditions.ts";
 import { at, type FormContext, withLesson } from "../../form/context.ts";
@@ -15,6 +16,7 @@ import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { mechanismMisfit, planeText } from "../../issues/misfits.ts";
+import { keyOfKind, type SharedText } from "../../kindTexts.ts";
 import { ownId } from "../../model/builtLesson.ts";
 import {
   authorMechanismTask,
@@ -50,7 +52,7 @@ export const forms: KindForms = {
   ),
 };
 
-const words = (form: FormContext) => (key: string) => form.text(`${key}_k`);
+const words = (form: FormContext) => (key: SharedText) => form.text(keyOfKind("kinematics", key));
 
 interface PanelPlace {
   key: string;
@@ -131,7 +133,7 @@ function learnersMechanism(form: FormContext) {
   const task = mechanismBuilderTask(lesson);
   const plane = task.planes[0]?.id ?? "front";
   const whole = () => ({ ...withoutTraces(design), plane });
-  const part = (name: "supports" | "links" | "sliders", label: string, max: number) => ({
+  const part = (name: "supports" | "links" | "sliders", label: StudioKey, max: number) => ({
     ...{ label: form.text(label), value: builder[name], min: 0, max, k: `kp_${name}` },
     set: (count: number) => (builder[name] = count),
   });
@@ -189,7 +191,7 @@ function learnersMechanism(form: FormContext) {
         const { metric } = missed;
         const spec = mechanismMetricTable.get(metric);
         return form.text("kSolutionFails", {
-          what: spec ? form.text(`km_${metric}`) : metric,
+          what: spec ? form.text(spec.text) : metric,
           value: measured(form, entryOf(values, metric) ?? Number.NaN, spec),
         });
       },
@@ -306,7 +308,7 @@ function goals(
   const numbered = list.filter(({ op, ref }) => op === "approx" && ref === null);
   return conditions(form, {
     ...{ list, section: "editor", index, prefix: "k", field: "goals" },
-    catalog: builderCatalog(form, "km_", mechanismMetricTable),
+    catalog: builderCatalog(form, mechanismMetricTable),
     first: { metric: "stroke", op: "approx", value: 0, ref: null, tol: 0.005 },
     more:
       numbered.length === 0

@@ -1,20 +1,29 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import {
-  opticsLists as listTable,
   type OpticsDesign,
+  type OpticsKind,
   type OpticsMedium,
   type OpticsSource,
-} from "../../../../core/src/engines/optics/document.ts";
-import {
-  findElement,
-  type OpticsKind,
+  opticsElementLists,
+  opticsListOf,
   opticsLists,
-} from "../../../tools/design/optics/opticsEditModel.ts";
+} from "../../../../core/src/engines/optics/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
+import { findElement } from "../../../tools/design/optics/opticsEditModel.ts";
 import type { IconDrawing } from "../../../tools/widgets/icons.ts";
 import { opticalMaterials } from "../../model/design/optics.ts";
+import type { DesignNames } from "../../model/design/profile.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, type CardField, Cards, editsOf, takeOut, tidy } from "../valueCards.ts";
+import {
+  byId,
+  type CardField,
+  Cards,
+  editsOf,
+  materialName,
+  takeOut,
+  tidy,
+} from "../valueCards.ts";
 
 type BenchCards = Cards<OpticsDesign>;
 
@@ -35,15 +44,15 @@ function tools(cards: BenchCards) {
   const { design } = cards;
   const { bench, materials = [] } = design;
   const [centre, middle] = [tidy(bench.width / 2), tidy(bench.height / 2)];
-  const ids = Object.values(opticsLists).map(list => design[list]);
+  const ids = opticsElementLists.map(list => design[list]);
   const tool = (
     kind: keyof typeof icons,
-    key: string,
+    key: StudioKey,
     [idPrefix, namePrefix]: readonly [string, string],
     place: object,
   ) => {
-    const list = opticsLists[kind];
-    if ((design[list]?.length ?? 0) >= listTable[list].most) return nothing;
+    const list = opticsListOf[kind];
+    if ((design[list]?.length ?? 0) >= opticsLists[list].most) return nothing;
     const id = firstFreeId(idPrefix, ...ids, cards.desk.model.taken);
     return cards.tool(key, icons[kind], { kind, id }, copy => {
       const thing = { id, nameKey: `${namePrefix}.${id}`, ...place };
@@ -113,7 +122,7 @@ function cardOf(cards: BenchCards): TemplateResult | null {
   const { kind = "", id = "" } = desk.selected ?? {};
   const thing = findElement(design, kind, id);
   if (!thing) return null;
-  const list = opticsLists[kind as OpticsKind];
+  const list = opticsListOf[kind as OpticsKind];
   const measures = [
     // a polygon has corners instead
     ...("points" in thing ? [] : measuresOf[kind as OpticsKind]),
@@ -153,12 +162,13 @@ const lightChoice = (cards: BenchCards, { id, type }: OpticsSource) =>
   );
 
 export const materialRows = (
-  words: { text(key: string): string },
-  { materials = [] }: Readonly<OpticsDesign>,
+  words: Pick<AuthorDesk, "lang" | "text">,
+  design: Readonly<OpticsDesign>,
+  names?: DesignNames,
 ) =>
-  materials.map(({ id }) => ({
+  (design.materials ?? []).map(({ id }) => ({
     value: id,
-    text: opticalMaterials.has(id) ? words.text(`omat_${id}`) : id,
+    text: materialName(opticalMaterials, id, words, design, names),
   }));
 
 const materialChoice = (cards: BenchCards, { id, material }: OpticsMedium) =>
@@ -166,7 +176,7 @@ const materialChoice = (cards: BenchCards, { id, material }: OpticsMedium) =>
     "k_material",
     "material",
     material,
-    materialRows(cards, cards.design),
+    materialRows(cards.desk, cards.design, cards.desk.lesson.names),
     editsOf((copy: OpticsDesign) => copy.media?.find(byId(id)))((medium, chosen: string) => {
       medium.material = chosen;
     }),

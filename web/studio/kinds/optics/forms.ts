@@ -1,8 +1,11 @@
 // the styles of all editors come before those of the kind, which build on them
 import "../../panels/styles.ts";
 import { html, nothing } from "lit-html";
-import type { OpticsDesign } from "../../../../core/src/engines/optics/document.ts";
-import { type OpticsKind, opticsLists } from "../../../tools/design/optics/opticsEditModel.ts";
+import {
+  type OpticsDesign,
+  opticsKinds,
+  opticsListOf,
+} from "../../../../core/src/engines/optics/document.ts";
 import { makePanel } from "../../../tools/design/optics/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { field, numbers } from "../../form/fields.ts";
@@ -17,30 +20,28 @@ import { materialChecks, networkForms } from "../networkForms.ts";
 import { author, materialRows } from "./cards.ts";
 
 export const forms = networkForms<OpticsDesign>({
-  letters: "op",
+  intro: "opIntro",
   makePanel,
   author,
   settings: (form, design) => html`<div class="card">
     ${benchSize(form, design)}
     ${materialChecks(form, design, {
-      ids: [...opticalMaterials.keys()],
-      textPrefix: "omat_",
+      table: opticalMaterials,
       record: opticalMaterialRecord,
     })}
   </div>`,
   options(editor) {
     const { start, form } = editor;
     const nameOf = editor.namer(draftOpticsNamer);
-    const kinds = Object.keys(opticsLists) as OpticsKind[];
-    const things = kinds.flatMap(kind =>
-      (start[opticsLists[kind]] ?? []).map(({ id }) => ({ value: id, text: nameOf(kind, id) })),
+    const things = opticsKinds.flatMap(kind =>
+      (start[opticsListOf[kind]] ?? []).map(({ id }) => ({ value: id, text: nameOf(kind, id) })),
     );
     return html`${
       editor.allows("move", "rotate", "delete", "material", "focal")
         ? editor.list("fixed", things)
         : nothing
     }
-      ${editor.allows("material") ? editor.list("materials", materialRows(form, start)) : nothing}
+      ${editor.allows("material") ? editor.list("materials", materialRows(form, start, editor.lesson.names)) : nothing}
       ${editor.values(opticsOptionLists)}
       ${editor.allows("move", "add_mirror", "add_lens") ? editor.value("grid", "cm") : nothing}
       ${editor.allows("rotate") ? editor.value("angleStep", "deg") : nothing}`;

@@ -1,16 +1,16 @@
 import { html, nothing } from "lit-html";
 import type { PcbDesign, PcbNet } from "../../../../core/src/engines/pcb-design/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import type { BoardTarget } from "../../../tools/boards/boardTarget.ts";
 import type { PcbPanel } from "../../../tools/design/pcb/panel.ts";
 import { choiceList } from "../../../tools/editing/cardRows.ts";
 import { toolButton } from "../../../tools/editing/toolbar.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
-import { footprintLibrary } from "../../model/design/pcb.ts";
-import { givenName } from "../../model/design/profile.ts";
+import { footprintLibrary, netName } from "../../model/design/pcb.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
 import { byId, Cards, editsOf } from "../valueCards.ts";
-import { removePart, setNet } from "./nets.ts";
+import { padName, removePart, setNet } from "./nets.ts";
 
 const icons = {
   part: { d: "M7 7h10v10H7ZM4 9.5h3M4 14.5h3M17 9.5h3M17 14.5h3" },
@@ -47,8 +47,8 @@ class BoardTools {
   }
 
   private netName(net: PcbNet): string {
-    const { lang, lesson } = this.desk;
-    return givenName(lesson.names ?? {}, net, contentLanguage(lang)) || net.id.toUpperCase();
+    const { lang, lesson, design } = this.desk;
+    return netName(design.nets, net.id, lesson.names)[contentLanguage(lang)];
   }
 
   tools({ ed }: PcbPanel) {
@@ -66,7 +66,7 @@ class BoardTools {
       });
     const list = (
       name: string,
-      label: string,
+      label: StudioKey,
       chosen: string,
       rows: readonly (readonly [value: string, text: string])[],
       choose: (value: string) => void,
@@ -87,7 +87,7 @@ class BoardTools {
             "b_footprint",
             "bt_part",
             this.footprint,
-            [...footprintLibrary.keys()].map(id => [id, desk.text(`fp_${id}`)]),
+            [...footprintLibrary].map(([id, { text }]) => [id, desk.text(text)]),
             id => (this.footprint = id),
           )
         : nothing
@@ -138,7 +138,8 @@ class BoardTools {
     const kept = desk.commit(copy => setNet(copy, pad, wasThere ? undefined : id));
     if (!kept) return;
     this.chosenNet = id;
-    desk.say(desk.text(wasThere ? "bth_padOut" : "bth_padIn", { pad: pad.toUpperCase() }));
+    const name = padName(desk.design, pad, desk.lesson.names, contentLanguage(desk.lang));
+    desk.say(desk.text(wasThere ? "bth_padOut" : "bth_padIn", { pad: name }));
     desk.redraw();
   }
 

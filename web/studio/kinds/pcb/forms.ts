@@ -1,18 +1,20 @@
 import { html, nothing } from "lit-html";
 import type { PcbDesign } from "../../../../core/src/engines/pcb-design/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { makePanel } from "../../../tools/design/pcb/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { button, card, choice, field, labelled, numbers, removeButton } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
 import { checkField, valueList } from "../../form/offers.ts";
+import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignEditorSettings, DesignLesson } from "../../model/design/lesson.ts";
-import { footprintLibrary } from "../../model/design/pcb.ts";
+import { footprintLibrary, netName, partName } from "../../model/design/pcb.ts";
 import { exactNumbers, nameField, nameFields } from "../designFields.ts";
 import { commitDesign, designForms } from "../designForms.ts";
 import { LearnersEditor } from "../learnersEditor.ts";
 import { byId } from "../valueCards.ts";
 import { author } from "./cards.ts";
-import { keepNets } from "./nets.ts";
+import { keepNets, padName } from "./nets.ts";
 
 const mostWidths = 4;
 
@@ -24,12 +26,12 @@ export const forms = designForms({
     const netKeys = design.nets.flatMap(({ nameKey }) => nameKey ?? []);
     return html`${board(form, design)}
       ${nets(form, lesson, design)}
-      ${parts(form, design)}
+      ${parts(form, lesson, design)}
       ${nameFields(form, lesson, netKeys)}`;
   },
   options(form, lesson) {
     const editor = new LearnersEditor<PcbDesign>(form, lesson);
-    return html`${editor.operations("b")}
+    return html`${editor.operations()}
       ${widths(form, editor.settings)}
       ${layers(form, editor)}
       ${editor.allows("via") ? viaSize(form, editor.settings) : nothing}
@@ -38,7 +40,7 @@ export const forms = designForms({
 });
 
 function board(form: FormContext, { board, rules }: PcbDesign) {
-  const text = (key: string) => form.text(key);
+  const text = (key: StudioKey) => form.text(key);
   return card(
     form,
     at("design", "board"),
@@ -86,11 +88,13 @@ const copperSides = (form: FormContext, { layers }: PcbDesign["rules"]) =>
   });
 
 /** Which pads belong together, and what learners call them. */
-function nets(form: FormContext, lesson: DesignLesson, { nets }: PcbDesign) {
+function nets(form: FormContext, lesson: DesignLesson, design: PcbDesign) {
+  const { nets } = design;
+  const content = contentLanguage(form.lang);
   return html`<h3>${form.text("bNets")}</h3>
     <p class="note">${form.text("bNetsIntro")}</p>
     ${nets.map(({ id, nameKey, pads }) => {
-      const label = `${form.text("bNet")} ${id}: ${pads.join(", ").toUpperCase()}`;
+      const label = `${netName(nets, id)[content]}: ${pads.map(pad => padName(design, pad, lesson.names, content)).join(", ")}`;
       return card(
         form,
         at("design", `net_${id}`),
@@ -121,12 +125,14 @@ function nets(form: FormContext, lesson: DesignLesson, { nets }: PcbDesign) {
 }
 
 /** Exact places, which most authors choose on the drawing. */
-function parts(form: FormContext, { components }: PcbDesign) {
+function parts(form: FormContext, { names }: DesignLesson, { components }: PcbDesign) {
   const rows = components.map(part => {
-    const { id, footprint, label = id.toUpperCase() } = part;
-    const name = footprintLibrary.has(footprint) ? form.text(`fp_${footprint}`) : footprint;
+    const { id, footprint } = part;
+    const label = partName(components, id, names)[contentLanguage(form.lang)];
+    // a footprint of the lesson's own has no name
+    const kind = footprintLibrary.get(footprint)?.text;
     return html`<div class="exact" data-where=${`design::part_${id}`}>
-      <b>${label} - ${name}</b>
+      <b>${kind ? `${label} - ${form.text(kind)}` : label}</b>
       ${exactNumbers<PcbDesign, typeof part>(form, part, copy => copy.components.find(byId(id)), [
         { member: "x", label: "x", unit: "mm", k: `bpart_${id}_x` },
         { member: "y", label: "y", unit: "mm", k: `bpart_${id}_y` },
@@ -177,7 +183,7 @@ function layers(form: FormContext, { settings, start }: LearnersEditor<PcbDesign
 
 function viaSize(form: FormContext, settings: DesignEditorSettings) {
   const { via = { drill: 0.4, diameter: 0.8 } } = settings;
-  const size = (member: keyof typeof via, key: string) => ({
+  const size = (member: keyof typeof via, key: StudioKey) => ({
     label: form.text(key),
     value: via[member],
     unit: "mm",
@@ -193,11 +199,14 @@ function viaSize(form: FormContext, settings: DesignEditorSettings) {
   );
 }
 
-const lockedParts = (form: FormContext, { settings, start }: LearnersEditor<PcbDesign>) =>
+const lockedParts = (form: FormContext, { settings, start, lesson }: LearnersEditor<PcbDesign>) =>
   checkField(form, {
     label: form.text("eLocked"),
     where: at("editor", "locked"),
-    rows: start.components.map(({ id, label = id.toUpperCase() }) => ({ value: id, text: label })),
+    rows: start.components.map(({ id }) => ({
+      value: id,
+      text: partName(start.components, id, lesson.names)[contentLanguage(form.lang)],
+    })),
     ids: "elock",
     chosen: settings.locked ?? [],
     set: locked => {

@@ -1,4 +1,8 @@
 import type { PcbDesign } from "../../../../core/src/engines/pcb-design/document.ts";
+import { padSign } from "../../../tools/design/pcb/pcbBoard.ts";
+import type { LessonLanguage } from "../../model/bilingual.ts";
+import { partName } from "../../model/design/pcb.ts";
+import type { DesignNames } from "../../model/design/profile.ts";
 
 // Edits of a board that change which pads belong together.
 
@@ -29,4 +33,16 @@ export function removePart(design: PcbDesign, id: string): void {
   design.footprints = design.footprints.filter(footprint =>
     design.components.some(one => one.footprint === footprint.id),
   );
+}
+
+/** A pad as the drawing shows it, with its part: "R1.2" or "Battery +". */
+export function padName(
+  { components }: Pick<PcbDesign, "components">,
+  pad: string,
+  names: DesignNames | undefined,
+  language: LessonLanguage,
+): string {
+  const [part = "", own = ""] = pad.split(".");
+  const sign = padSign(own);
+  return `${partName(components, part, names)[language]}${sign === own ? "." : " "}${sign}`;
 }

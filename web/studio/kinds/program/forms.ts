@@ -6,9 +6,9 @@ import type {
 import { makePanel } from "../../../tools/design/program/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { folded } from "../../form/folded.ts";
-import { bilingual } from "../../model/bilingual.ts";
+import { contentLanguage, inBoth } from "../../model/bilingual.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
-import { programNameKeys } from "../../model/design/program.ts";
+import { programNameKeys, programSignalName } from "../../model/design/program.ts";
 import { nameField, nameFields, programOf, runLength } from "../designFields.ts";
 import { designForms } from "../designForms.ts";
 import { programOptions } from "./options.ts";
@@ -33,7 +33,8 @@ export const formNameKeys = (program: ProgramDesign): string[] =>
 
 /** States have a name of their own once they are drawn, so few authors need these fields. */
 export function stateNames(form: FormContext, lesson: DesignLesson) {
-  const { states } = programOf(lesson.design);
+  const program = programOf(lesson.design);
+  const { states } = program;
   const keyOf = ({ id, nameKey = `st.${id}` }: ProgramState) => nameKey;
   return folded(
     form,
@@ -43,11 +44,11 @@ export function stateNames(form: FormContext, lesson: DesignLesson) {
       places: states.map(one => at("design", `name_${keyOf(one)}`)),
     },
     html`<div class="names">${states.map(state => {
-      const name = state.label ?? state.id.toUpperCase();
+      const auto = inBoth(language => programSignalName(program, state.id, {}, language));
       return nameField(form, lesson, {
         nameKey: keyOf(state),
-        label: name,
-        auto: bilingual(name, name),
+        label: auto[contentLanguage(form.lang)],
+        auto,
       });
     })}</div>`,
   );

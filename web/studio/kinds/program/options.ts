@@ -5,6 +5,7 @@ import {
 } from "../../../../core/src/engines/automation/document.ts";
 import { programOperations } from "../../../../core/src/engines/automation/editing.ts";
 import { joinPath } from "../../../i18n/languageTags.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { checkField } from "../../form/offers.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
@@ -27,7 +28,7 @@ export function programOptions(
   const { blocks = [...conditionBlockKinds], fixedStates = [], lockedTransitions = [] } = editor;
   const nameOf = (id: string) => programSignalName(program, id, names, contentLanguage(form.lang));
   const boxes = <Value extends string>(
-    key: string,
+    key: StudioKey,
     name: "blocks" | "fixedStates" | "lockedTransitions",
     rows: readonly { value: Value; text: string }[],
     chosen: readonly Value[],

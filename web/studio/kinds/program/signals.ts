@@ -6,6 +6,7 @@ import type {
   ProgramVariable,
 } from "../../../../core/src/engines/automation/document.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, card, choice, labelled, removeButton, textInput } from "../../form/fields.ts";
 import { valueInput } from "../../form/valueInput.ts";
@@ -29,7 +30,11 @@ type Signal = ProgramInput | ProgramOutput | ProgramVariable;
 
 const headings = { inputs: "pInputs", outputs: "pOutputs", variables: "pVariables" } as const;
 const prefixes = { inputs: "in", outputs: "out", variables: "var" } as const;
-const examples = { inputs: "lInputExample", outputs: "lOutputExample", variables: undefined };
+const examples = {
+  inputs: "lInputExample",
+  outputs: "lOutputExample",
+  variables: undefined,
+} as const;
 
 /** Shares of red, green and blue. */
 const lampColours: Readonly<Record<string, [number, number, number]>> = {
@@ -40,6 +45,30 @@ const lampColours: Readonly<Record<string, [number, number, number]>> = {
   white: [0.95, 0.95, 0.95],
 };
 const amber = lampColours.amber!;
+const colourNames: Readonly<Record<string, StudioKey>> = {
+  amber: "col_amber",
+  red: "col_red",
+  green: "col_green",
+  blue: "col_blue",
+  white: "col_white",
+};
+const typeNames: Readonly<Record<ProgramInput["type"], StudioKey>> = {
+  bool: "ty_bool",
+  event: "ty_event",
+  number: "ty_number",
+};
+const lookNames: Readonly<Record<string, StudioKey>> = {
+  button: "look_button",
+  switch: "look_switch",
+  sensor: "look_sensor",
+  dial: "look_dial",
+  lamp: "look_lamp",
+  buzzer: "look_buzzer",
+  motor: "look_motor",
+  fan: "look_fan",
+  valve: "look_valve",
+  gauge: "look_gauge",
+};
 
 const nameKeyOf = ({ id, nameKey = `sig.${id}` }: Signal): string => nameKey;
 
@@ -134,11 +163,11 @@ function typedFields(
     : programInputLooks;
   const color = "color" in signal ? signal.color : undefined;
   const pick = (
-    key: string,
+    key: StudioKey,
     k: string,
     value: string,
     rows: readonly string[],
-    prefix: string,
+    names: Readonly<Record<string, StudioKey>>,
     set: (value: string) => void,
   ) =>
     labelled(
@@ -147,7 +176,7 @@ function typedFields(
         label: form.text(key),
         k: `${k}_${id}`,
         value,
-        rows: rows.map(value => ({ value, text: form.text(prefix + value) })),
+        rows: rows.map(value => ({ value, text: form.text(names[value]!) })),
         set,
       }),
     );
@@ -173,8 +202,8 @@ function typedFields(
       }
     });
   return html`<div class="row3">
-    ${pick("pType", "ptype", type, Object.keys(looks), "ty_", setType)}
-    ${pick("pLook", "plook", look, looks[type] ?? [], "look_", next =>
+    ${pick("pType", "ptype", type, Object.keys(looks), typeNames, setType)}
+    ${pick("pLook", "plook", look, looks[type] ?? [], lookNames, next =>
       edit(one => Object.assign(one, { look: next })),
     )}
     ${
@@ -184,7 +213,7 @@ function typedFields(
             "pcolor",
             Object.keys(lampColours).find(name => sameValue(lampColours[name], color)) ?? "amber",
             Object.keys(lampColours),
-            "col_",
+            colourNames,
             name => edit(one => Object.assign(one, { color: [...(lampColours[name] ?? amber)] })),
           )
         : nothing

@@ -4,6 +4,7 @@ import {
   type RobotField,
   robotLimits,
 } from "../../../../core/src/engines/robotics/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import type { FormContext } from "../../form/context.ts";
 import { at } from "../../form/context.ts";
 import { card, labelled, removeButton } from "../../form/fields.ts";
@@ -22,7 +23,7 @@ const edit = (form: FormContext, change: (field: RobotField) => void) =>
   commitDesign<RobotDesign>(form, ({ field }) => change(field));
 
 export function fieldForms(form: FormContext, { field }: RobotDesign) {
-  const text = (key: string) => form.text(key);
+  const text = (key: StudioKey) => form.text(key);
   const { obstacles = [], lines = [], goal, checkpoints = [] } = field;
   const box = (place: string, title: string, tools: unknown, content: unknown) =>
     card(
@@ -30,7 +31,7 @@ export function fieldForms(form: FormContext, { field }: RobotDesign) {
       at("design", place),
       html`<div class="chead"><b>${title}</b><div class="itools">${tools}</div></div>${content}`,
     );
-  const none = (list: readonly unknown[], key: string) =>
+  const none = (list: readonly unknown[], key: StudioKey) =>
     list.length === 0 ? html`<p class="note">${text(key)}</p>` : nothing;
   const metres = (label: string) => ({ label, unit: "m" });
   const circle = (k: string): ExactNumber<Circle>[] => [
@@ -46,10 +47,10 @@ export function fieldForms(form: FormContext, { field }: RobotDesign) {
     </div>
     <h4>${text("rObstacles")}</h4>
     ${none(obstacles, "rNoObstacles")}
-    ${obstacles.map(one =>
+    ${obstacles.map((one, i) =>
       box(
         `obstacle_${one.id}`,
-        `${text("rObstacle")} ${one.id}`,
+        `${text("rObstacle")} ${i + 1}`,
         removeButton(form, {
           k: `rob_${one.id}_remove`,
           run: () => edit(form, field => takeOut(field, "obstacles", byId(one.id))),
@@ -69,10 +70,10 @@ export function fieldForms(form: FormContext, { field }: RobotDesign) {
     )}
     <h4>${text("rLines")}</h4>
     ${none(lines, "rNoLines")}
-    ${lines.map(line =>
+    ${lines.map((line, i) =>
       box(
         `line_${line.id}`,
-        `${text("rLine")} ${line.id}`,
+        `${text("rLine")} ${i + 1}`,
         removeButton(form, {
           k: `rln_${line.id}_remove`,
           run: () => edit(form, field => takeOut(field, "lines", byId(line.id))),
@@ -146,6 +147,7 @@ function linePoints(form: FormContext, { id, points }: Line) {
     show,
     read: readPoints,
     example: points,
+    problem: form.text("rPointsUnreadable", { example: show(points.slice(0, 2)) }),
     aria: form.text("rPoints"),
     k: `rln_${id}_points`,
     set: typed =>

@@ -37,7 +37,13 @@ export function author(desk: AuthorDesk<RobotDesign>): AuthorTools {
   const panel = desk.kindPanel as RobotPanel;
   const hand = new FieldTools(desk, panel);
   panel.authorHooks = hand;
-  return { tools: () => (panel.mode === "robot" ? hand.buttons() : []) };
+  return {
+    tools() {
+      if (panel.mode === "robot") return hand.buttons();
+      hand.hush();
+      return [];
+    },
+  };
 }
 
 class FieldTools implements FieldHooks {
@@ -49,10 +55,19 @@ class FieldTools implements FieldHooks {
   /** The dragged thing, and how far its place is from the pointer. */
   private held: { kind: string; id: string; dx: number; dy: number } | undefined;
 
+  /** A sentence about the chosen tool stands under the drawing. */
+  private hinted = false;
+
   constructor(
     private readonly desk: AuthorDesk<RobotDesign>,
     private readonly panel: RobotPanel,
   ) {}
+
+  /** The program has taken the field's place. */
+  hush(): void {
+    if (this.hinted) this.desk.say("");
+    this.hinted = false;
+  }
 
   buttons() {
     const { desk } = this;
@@ -67,6 +82,7 @@ class FieldTools implements FieldHooks {
           this.pending = null;
           this.line = null;
           desk.say(desk.text(`fth_${tool}`));
+          this.hinted = true;
           desk.model.emit();
         },
       }),

@@ -3,13 +3,16 @@ import {
   type RobotDesign,
   type RobotParts,
   type RobotSensor,
-  robotLimits,
+  robotPartLists,
 } from "../../../../core/src/engines/robotics/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { makePanel } from "../../../tools/design/robot/panel.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, card, removeButton } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
+import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
+import { unnamedSensor } from "../../model/design/robot.ts";
 import { isMentioned } from "../../model/mentions.ts";
 import { firstFreeId } from "../../model/values.ts";
 import {
@@ -62,7 +65,7 @@ type NumberedPart = "chassis" | "wheels" | "motors" | "battery" | "start";
 function parts(form: FormContext, robot: RobotParts) {
   const part = <Part extends NumberedPart>(
     name: Part,
-    key: string,
+    key: StudioKey,
     numbers: readonly ExactNumber<RobotParts[Part]>[],
   ) => html`<div class="exact">
     <b>${form.text(key)}</b>
@@ -73,7 +76,7 @@ function parts(form: FormContext, robot: RobotParts) {
       numbers,
     )}
   </div>`;
-  const number = (key: string, unit: string, k: string) => ({ label: form.text(key), unit, k });
+  const number = (key: StudioKey, unit: string, k: string) => ({ label: form.text(key), unit, k });
   return html`
     ${part("chassis", "rChassis", [
       { member: "length", ...number("rLength", "m", "rch_length") },
@@ -102,9 +105,9 @@ function parts(form: FormContext, robot: RobotParts) {
 function sensors(form: FormContext, lesson: DesignLesson, sensors: readonly RobotSensor[]) {
   return html`<h3>${form.text("rSensors")}</h3>
     ${sensors.length > 0 ? html`<p class="note">${form.text("rSensorsNote")}</p>` : nothing}
-    ${sensors.map(sensor => sensorCard(form, lesson, sensor))}
+    ${sensors.map(sensor => sensorCard(form, lesson, sensors, sensor))}
     ${
-      sensors.length < robotLimits.sensors
+      sensors.length < robotPartLists.sensors.most
         ? html`<div class="options">
             ${addSensor(form, "rAddDistance", "dist", {
               type: "distance",
@@ -119,20 +122,24 @@ function sensors(form: FormContext, lesson: DesignLesson, sensors: readonly Robo
     }`;
 }
 
-function sensorCard(form: FormContext, lesson: DesignLesson, sensor: RobotSensor) {
+function sensorCard(
+  form: FormContext,
+  lesson: DesignLesson,
+  sensors: readonly RobotSensor[],
+  sensor: RobotSensor,
+) {
   const { id, type, nameKey } = sensor;
   const find = ({ robot }: RobotDesign) => robot.sensors.find(byId(id));
-  const number = (member: "x" | "y" | "angle" | "range", key: string, unit: string) => ({
+  const number = (member: "x" | "y" | "angle" | "range", key: StudioKey, unit: string) => ({
     ...{ member, label: form.text(key), unit, k: `rsn_${id}_${member}` },
   });
-  const kind = form.text(type === "distance" ? "rDistance" : "rLineSensor");
   return card(
     form,
     at("design", `sensor_${id}`),
     html`<div class="chead">
         ${nameField(form, lesson, {
           nameKey: nameKey ?? `part.${id}`,
-          label: `${kind} ${id}`,
+          label: unnamedSensor(sensors, sensor)[contentLanguage(form.lang)],
           example: form.text("rSensorExample"),
           give:
             nameKey === undefined
@@ -163,7 +170,7 @@ function sensorCard(form: FormContext, lesson: DesignLesson, sensor: RobotSensor
 
 const addSensor = (
   form: FormContext,
-  key: string,
+  key: StudioKey,
   prefix: string,
   sensor: Omit<RobotSensor, "id" | "nameKey">,
 ) =>

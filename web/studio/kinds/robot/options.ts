@@ -1,13 +1,17 @@
 import { html, nothing } from "lit-html";
 import type { RobotDesign, RobotSensor } from "../../../../core/src/engines/robotics/document.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, adder, field, labelled, removeButton } from "../../form/fields.ts";
 import { valueInput } from "../../form/valueInput.ts";
+import { contentLanguage } from "../../model/bilingual.ts";
 import type { DesignLesson, RobotOffers } from "../../model/design/lesson.ts";
+import type { DesignNames } from "../../model/design/profile.ts";
+import { sensorName } from "../../model/design/robot.ts";
 import { LearnersEditor } from "../learnersEditor.ts";
 import { programOptions } from "../program/options.ts";
 
-type Numbers = readonly (readonly [member: string, key: string, unit: string])[];
+type Numbers = readonly (readonly [member: string, key: StudioKey, unit: string])[];
 
 const offered: readonly {
   list: Exclude<keyof RobotOffers, "sensors">;
@@ -73,7 +77,7 @@ export function robotOptions(form: FormContext, lesson: DesignLesson) {
     sensors: [],
   };
   const { offers } = settings;
-  return html`${editor.operations("r")}
+  return html`${editor.operations()}
     ${offered.map(({ list, part, numbers }) =>
       editor.allows(part)
         ? field(
@@ -94,7 +98,7 @@ export function robotOptions(form: FormContext, lesson: DesignLesson) {
           )
         : nothing,
     )}
-    ${editor.allows("sensors") ? sensorOffers(form, offers, robot.sensors) : nothing}
+    ${editor.allows("sensors") ? sensorOffers(form, offers, robot.sensors, lesson.names) : nothing}
     ${editor.allows("program") ? programOptions(form, lesson, "programOps") : nothing}`;
 }
 
@@ -130,10 +134,11 @@ function sensorOffers(
   form: FormContext,
   { sensors: list }: RobotOffers,
   mounted: readonly RobotSensor[],
+  names: DesignNames = {},
 ) {
   const sensors = list as RobotSensor[];
-  const titleOf = ({ id, type }: RobotSensor) =>
-    `${id} (${form.text(type === "distance" ? "rDistance" : "rLineSensor")})`;
+  const titleOf = (sensor: RobotSensor) =>
+    sensorName([...mounted, ...sensors], sensor, names)[contentLanguage(form.lang)];
   const others = mounted.filter(({ id }) => !sensors.some(one => one.id === id));
   return field(
     form,

@@ -19,7 +19,7 @@ export const forms: KindForms = {
 function experiment(form: FormContext, setup: SlopeSetup) {
   const { tools, measures } = setup;
   const where = (name: string) => at("experiment", name);
-  const tool = (name: keyof typeof tools, id: string) =>
+  const tool = (name: keyof typeof tools, id: "toolTilt" | "toolDrag") =>
     checkbox(form, {
       id,
       label: form.text(id),

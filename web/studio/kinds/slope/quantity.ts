@@ -51,7 +51,7 @@ export function quantityCard(form: FormContext, { q }: SlopeSetup, id: SlopeQuan
 }
 
 const planets = (form: FormContext, quantity: SlopeQuantity) =>
-  html`<div class="actions">${Object.entries(gravityPresets).map(([planet, value]) =>
+  html`<div class="actions">${gravityPresets.map(([planet, value]) =>
     button(form, {
       label: form.text(planet),
       k: planet,

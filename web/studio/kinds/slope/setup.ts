@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { checkbox, choice, field, labelled } from "../../form/fields.ts";
 import { valueInput } from "../../form/valueInput.ts";
@@ -86,7 +87,7 @@ function size(
   form: FormContext,
   slope: SlopeSetup,
   member: "length" | "block" | "start",
-  label: string,
+  label: StudioKey,
 ) {
   return field(
     form,

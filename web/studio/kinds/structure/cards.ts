@@ -5,6 +5,7 @@ import type {
   SupportType,
 } from "../../../../core/src/engines/structures/document.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import type { DesignLesson } from "../../model/design/lesson.ts";
 import {
   structureMaterialRecord,
@@ -13,7 +14,7 @@ import {
 } from "../../model/design/structure.ts";
 import { cardNumber } from "../../panels/cards.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, editsOf } from "../valueCards.ts";
+import { byId, Cards, editsOf, materialName } from "../valueCards.ts";
 
 type TrussCards = Cards<StructureDesign>;
 
@@ -36,7 +37,7 @@ function nodeCard(cards: TrussCards, node: StructureNode) {
   const { desk } = cards;
   const load = loads.find(one => one.node === id) ?? { node: id, fx: 0, fy: 0 };
   /** A load that pulls nowhere is none. */
-  const force = (member: "fx" | "fy", key: string) =>
+  const force = (member: "fx" | "fy", key: StudioKey) =>
     cardNumber(desk, {
       label: cards.text(key),
       value: load[member],
@@ -89,7 +90,7 @@ function barCard(cards: TrussCards, id: string) {
       bar.material,
       offered.map(value => ({
         value,
-        text: structureMaterials.has(value) ? cards.text(`mat_${value}`) : value,
+        text: materialName(structureMaterials, value, desk, design, desk.lesson.names),
       })),
       (copy, material) => {
         editsOf(find)(one => {

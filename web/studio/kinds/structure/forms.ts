@@ -38,7 +38,7 @@ export const forms = designForms({
   options(form, lesson) {
     const editor = new LearnersEditor<StructureDesign>(form, lesson);
     const { settings, start } = editor;
-    return html`${editor.operations("")}
+    return html`${editor.operations()}
       ${editor.allows("add_member", "area") ? areas(form, settings) : nothing}
       ${editor.allows("load") ? loads(form, settings) : nothing}
       ${

@@ -7,11 +7,22 @@ import {
   type ThermalLink,
   type ThermalSensor,
   thermalLimits,
+  thermalLists,
 } from "../../../../core/src/engines/thermal/document.ts";
+import type { DesignNames } from "../../model/design/profile.ts";
 import { thermalMaterials } from "../../model/design/thermal.ts";
 import { firstFreeId } from "../../model/values.ts";
 import type { AuthorDesk, AuthorTools } from "../../panels/designPanel.ts";
-import { byId, Cards, cardPart, checkRow, editsOf, takeOut, tidy } from "../valueCards.ts";
+import {
+  byId,
+  Cards,
+  cardPart,
+  checkRow,
+  editsOf,
+  materialName,
+  takeOut,
+  tidy,
+} from "../valueCards.ts";
 
 type HeatCards = Cards<ThermalDesign>;
 
@@ -31,7 +42,7 @@ const free = ({ design, desk }: HeatCards, prefix: string): string => {
 function bodyTool(cards: HeatCards) {
   const { bodies, materials, ambient: air } = cards.design;
   const [material] = materials;
-  if (!material || bodies.length >= thermalLimits.bodies) return nothing;
+  if (!material || bodies.length >= thermalLists.bodies.most) return nothing;
   const id = free(cards, "b");
   return cards.tool("k_addBody", bodyIcon, { kind: "body", id }, copy => {
     copy.bodies.push({
@@ -71,12 +82,13 @@ const surroundingsCard = (cards: HeatCards, air: { temperature: number }) =>
   );
 
 export const materialRows = (
-  words: { text(key: string): string },
-  { materials }: Readonly<ThermalDesign>,
+  words: Pick<AuthorDesk, "lang" | "text">,
+  design: Readonly<ThermalDesign>,
+  names?: DesignNames,
 ) =>
-  materials.map(({ id }) => ({
+  design.materials.map(({ id }) => ({
     value: id,
-    text: thermalMaterials.has(id) ? words.text(`tmat_${id}`) : id,
+    text: materialName(thermalMaterials, id, words, design, names),
   }));
 
 function bodyCard(cards: HeatCards, body: ThermalBody): TemplateResult {
@@ -97,7 +109,7 @@ function bodyCard(cards: HeatCards, body: ThermalBody): TemplateResult {
       "k_material",
       "material",
       material,
-      materialRows(cards, cards.design),
+      materialRows(cards.desk, cards.design, cards.desk.lesson.names),
       edit((body, value: string) => {
         body.material = value;
       }),
@@ -150,7 +162,7 @@ function linkCard(cards: HeatCards, link: ThermalLink): TemplateResult {
   const { id, film, layers = [] } = link;
   const find = (copy: ThermalDesign) => copy.links.find(byId(id));
   const edit = editsOf(find);
-  const materials = materialRows(cards, cards.design);
+  const materials = materialRows(cards.desk, cards.design, cards.desk.lesson.names);
   const [first] = materials;
   return cards.card(
     html`${cards.numbers(link, find, [{ member: "area", key: "k_area", unit: "m^2" }])}

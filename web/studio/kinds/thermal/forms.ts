@@ -16,14 +16,13 @@ import { materialChecks, networkForms } from "../networkForms.ts";
 import { author, materialRows } from "./cards.ts";
 
 export const forms = networkForms<ThermalDesign>({
-  letters: "th",
+  intro: "thIntro",
   makePanel,
   author,
   settings: (form, design) => html`<div class="card">
     ${field(form, { where: at("design", "settings") }, surroundings(form, design))}
     ${materialChecks(form, design, {
-      ids: [...thermalMaterials.keys()],
-      textPrefix: "tmat_",
+      table: thermalMaterials,
       record: thermalMaterialRecord,
       listNeeded: true,
     })}
@@ -32,7 +31,7 @@ export const forms = networkForms<ThermalDesign>({
     const { start, form } = editor;
     const nameOf = editor.namer(draftThermalNamer);
     const changesLinks = ["delete", "area", "film", "layers", "thickness", "material"];
-    return html`${editor.allows("material", "layers", "link") ? editor.list("materials", materialRows(form, start)) : nothing}
+    return html`${editor.allows("material", "layers", "link") ? editor.list("materials", materialRows(form, start, editor.lesson.names)) : nothing}
       ${editor.values(thermalOptionLists)}
       ${
         editor.allows(...changesLinks)

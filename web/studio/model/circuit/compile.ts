@@ -11,6 +11,7 @@ import type {
   CircuitDesign,
   CircuitPaletteItem,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { circuitScene } from "../../../tools/builders/circuit/circuitScene.ts";
 import type { ElectricalExperiment, StudioDraft } from "../draft.ts";
 import { conditionsToExpression } from "../goals.ts";
@@ -146,14 +147,14 @@ export function compileCircuitLesson(
   };
 }
 
-let lastScene: { key: string; scene: SceneDocument } | undefined;
+const scenes = new RecentResults<SceneDocument>(4);
 
 /** The circuit's picture, whose wires take a while to find their ways; most edits leave them alone. */
 function sceneOf(design: CircuitDesign, { board }: Pick<StudioDraft, "board">): SceneDocument {
   const key = JSON.stringify([design, board]);
-  if (lastScene?.key !== key)
-    lastScene = { key, scene: packScene(circuitScene(design, { board })) };
-  return lastScene.scene;
+  const scene = scenes.get(key) ?? packScene(circuitScene(design, { board }));
+  scenes.keep(key, scene);
+  return scene;
 }
 
 /** The experiment's circuit with its parameters, or null when the engine couldn't take it. */

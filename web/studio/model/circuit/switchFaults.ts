@@ -4,6 +4,7 @@ import type { LessonControl } from "../../../../core/src/lesson/lesson.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
+import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { parameterDefaults } from "../../../../core/src/run/resolve.ts";
 
 export interface SwitchFault {
@@ -17,7 +18,7 @@ export interface SwitchFault {
 const mostSwitches = 10;
 const settingsWithoutPause = 32;
 
-let last: { key: string; faults: readonly SwitchFault[] } = { key: "", faults: [] };
+const known = new RecentResults<readonly SwitchFault[]>(8);
 
 /** Every kind of fault that some setting of the learner's switches gives the circuit. */
 export function* findSwitchFaults(
@@ -25,8 +26,9 @@ export function* findSwitchFaults(
 ): Steps<readonly SwitchFault[]> {
   // most edits are about something else
   const key = JSON.stringify([pack.circuit, pack.experiment.parameters, pack.lesson?.controls]);
-  if (last.key !== key) last = { key, faults: yield* search(pack) };
-  return last.faults;
+  const faults = known.get(key) ?? (yield* search(pack));
+  known.keep(key, faults);
+  return faults;
 }
 
 function* search({

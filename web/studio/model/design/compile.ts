@@ -70,7 +70,7 @@ function nameThings(
   const profile = designProfile(kind);
   const automatic = new Map<string, LabelPair | null>();
   const things = [
-    ...[design, editor.start ?? design, ...solutions].flatMap(one => profile.nameKeys(one)),
+    ...[design, editor.start ?? design, ...solutions].flatMap(one => profile.nameKeys(one, names)),
     ...((options && profile.optionNames?.(options)) ?? []),
   ];
   for (const [key, name] of things) {

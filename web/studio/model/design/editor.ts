@@ -7,7 +7,9 @@ import { changedMembers, sameValue } from "../../../../core/src/engines/editRule
 import type { DesignPatch } from "../../../../core/src/lesson/designEditor.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { DesignLesson } from "./lesson.ts";
+import { listOption } from "./profile.ts";
 import { designProfile } from "./profiles.ts";
+import { isObject } from "./targets.ts";
 
 /** The options of one kind's editor. */
 export type DesignEditorOptions = { operations: string[] } & Record<string, unknown>;
@@ -25,6 +27,41 @@ export function learnerOptions({
   };
   const offered = designProfile(kind).options(allowed, editor.start ?? design);
   return { operations: allowed.operations, ...offered, ...structuredClone(editor.keep) };
+}
+
+/**
+ * Lets learners do exactly that. Whoever allows one thing more gets values to choose from where there
+ * are none: those of the design, and the kind's usual ones.
+ */
+export function allowOperations(
+  { kind, design, editor }: DesignLesson,
+  operations: string[],
+  usual: Readonly<Record<string, unknown>> = {},
+): void {
+  if (operations.length > editor.operations.length) {
+    const profile = designProfile(kind);
+    const offers = { ...profile.authorOptions(editor.start ?? design), ...usual };
+    if (profile.readOptions) fillLists(editor, profile.readOptions(offers));
+    else {
+      const { opts = {} } = editor;
+      const lacking = Object.entries(offers).filter(
+        ([key, offered]) => Array.isArray(offered) && listOption(opts, key).length === 0,
+      );
+      editor.opts = { ...opts, ...Object.fromEntries(lacking) };
+    }
+  }
+  editor.operations = operations;
+}
+
+/** Gives the settings the lists that are still empty in them. */
+function fillLists(settings: object, usual: object): void {
+  for (const [key, value] of Object.entries(usual)) {
+    const present = entryOf(settings as Readonly<Record<string, unknown>>, key);
+    if (Array.isArray(value)) {
+      if (!Array.isArray(present) || present.length === 0)
+        Object.assign(settings, { [key]: value });
+    } else if (isObject(value) && isObject(present)) fillLists(present, value);
+  }
 }
 
 /**

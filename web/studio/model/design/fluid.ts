@@ -5,7 +5,7 @@ import {
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidEditorOptions } from "../../../../core/src/engines/fluid-networks/editing.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { studioTextPair } from "../../../i18n/studioTexts.ts";
+import { type StudioKey, studioTextPair } from "../../../i18n/studioTexts.ts";
 import { type FluidObject, fluidValueLabel } from "../../../tools/design/fluid/texts.ts";
 import { bilingual, inBoth, type LabelPair, type LessonLanguage } from "../bilingual.ts";
 import {
@@ -15,6 +15,7 @@ import {
   capitalised,
   type DesignNames,
   type DesignProfile,
+  designation,
   findById,
   givenName,
   knownIds,
@@ -25,18 +26,20 @@ import {
   uniqueNumbers,
 } from "./profile.ts";
 
-/** kg/m³ and mPa·s. The Studio text `liq_<id>` names them. */
-export const liquidTable: ReadonlyMap<string, Omit<FluidLiquid, "nameKey">> = new Map(
-  Object.entries({
-    water: { density: 998, viscosity: 1 },
-    oil: { density: 920, viscosity: 50 },
-    glycerin: { density: 1260, viscosity: 1410 },
-  }),
-);
+/** kg/m³ and mPa·s. */
+export const liquidTable: ReadonlyMap<string, Omit<FluidLiquid, "nameKey"> & { text: StudioKey }> =
+  new Map(
+    Object.entries({
+      water: { text: "liq_water", density: 998, viscosity: 1 },
+      oil: { text: "liq_oil", density: 920, viscosity: 50 },
+      glycerin: { text: "liq_glycerin", density: 1260, viscosity: 1410 },
+    }),
+  );
 
 export function liquidRecord(id: string): FluidLiquid {
-  const properties = liquidTable.get(id);
-  if (!properties) throw new Error(`there is no liquid '${id}'`);
+  const known = liquidTable.get(id);
+  if (!known) throw new Error(`there is no liquid '${id}'`);
+  const { text: _text, ...properties } = known;
   return { nameKey: `fluid.${id}`, ...properties };
 }
 
@@ -57,17 +60,17 @@ function offeredLiquid(entry: unknown): FluidLiquid[] {
 }
 
 const liquidName = (liquid: FluidLiquid): LabelPair => {
-  const id = liquidIdOf(liquid);
-  return id === undefined ? bilingual("liquid", "жидкость") : studioTextPair(`liq_${id}`);
+  const text = liquidTable.get(liquidIdOf(liquid) ?? "")?.text;
+  return text ? studioTextPair(text) : bilingual("liquid", "жидкость");
 };
 
 export const fluidOptionLists = {
-  diameters: { unit: "mm", operations: ["pipe", "diameter"] },
-  lengths: { unit: "m", operations: ["pipe", "length"] },
-  openings: { unit: "1", operations: ["valve"] },
-  pressures: { unit: "kPa", operations: ["pump"] },
-  levels: { unit: "m", operations: ["tank"] },
-  elevations: { unit: "m", operations: ["elevation", "pipe"] },
+  diameters: { text: "e_diameters", unit: "mm", operations: ["pipe", "diameter"] },
+  lengths: { text: "e_lengths", unit: "m", operations: ["pipe", "length"] },
+  openings: { text: "e_openings", unit: "1", operations: ["valve"] },
+  pressures: { text: "e_pressures", unit: "kPa", operations: ["pump"] },
+  levels: { text: "e_levels", unit: "m", operations: ["tank"] },
+  elevations: { text: "e_elevations", unit: "m", operations: ["elevation", "pipe"] },
 } satisfies Record<string, ChoiceList>;
 
 const nodeWords = { z: bilingual("height", "высота") };
@@ -89,14 +92,22 @@ const thingsOf = (
   kind: FluidObject,
 ): readonly { id: string; nameKey?: string }[] => design[`${kind}s`] ?? [];
 
-const automaticName = (kind: FluidObject, id: string, language: LessonLanguage): string =>
-  labText(language, "fl_named", { kind: labText(language, `fl_${kind}`), id: id.toUpperCase() });
+const automaticName = (
+  design: FluidDesign,
+  kind: FluidObject,
+  id: string,
+  language: LessonLanguage,
+): string =>
+  labText(language, "fl_named", {
+    kind: labText(language, `fl_${kind}`),
+    id: designation(id, thingsOf(design, kind)),
+  });
 
 export const draftFluidNamer =
   (design: FluidDesign, names: DesignNames, language: LessonLanguage) =>
   (kind: FluidObject, id: string): string =>
     givenName(names, findById(thingsOf(design, kind), id), language) ||
-    automaticName(kind, id, language);
+    automaticName(design, kind, id, language);
 
 export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
   domain: "fluids",
@@ -123,6 +134,7 @@ export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
   measures: ["outflow:out", "reynolds:tube"],
   settings: { operations: ["diameter"], opts: { diameters: [2, 2.5, 3], view: "side" } },
 
+  wholeParts: ["fluid"],
   places: {
     node: "nodes/*",
     pipe: "pipes/*",
@@ -167,7 +179,7 @@ export const fluidProfile: DesignProfile<FluidDesign, FluidEditorOptions> = {
       thingsOf(design, kind).map(
         ({ id, nameKey }): AutomaticName => [
           nameKey,
-          inBoth(language => automaticName(kind, id, language)),
+          inBoth(language => automaticName(design, kind, id, language)),
         ],
       ),
     ),

@@ -1,12 +1,15 @@
 import { type DesignDocument, designKindRules } from "../../../../core/src/designs/kinds.ts";
+import { throughBinding } from "../../../../core/src/documents/common.ts";
 import { refusalFrom } from "../../../../core/src/protocol/engine.ts";
+import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import { finish } from "../../../../core/src/protocol/steps.ts";
 import { refusedRange } from "../../../../core/src/run/refusedSettings.ts";
 import type { TunableValue } from "../builtLesson.ts";
 import type { ValueSetting } from "../draft.ts";
 import { halfToTwice, newSlider } from "../offeredNumbers.ts";
-import type { DesignTarget } from "./lesson.ts";
+import type { DesignParam, DesignTarget } from "./lesson.ts";
 import { setTarget } from "./targets.ts";
+import { designTiesNow } from "./ties.ts";
 
 /** Members that are measured from zero, so that a range grows with the value. */
 const amounts = new Set(
@@ -36,19 +39,31 @@ export function newDesignSetting(
   const usual = usualSetting(tunable);
   const { min, max } = usual;
   const refused = finish(
-    refusedRange({ default: value, min, max }, trial => {
-      const changed = structuredClone(design);
-      setTarget(changed, target, trial);
-      try {
-        designKindRules(design.kind).solvable(changed);
-        return null;
-      } catch (thrown) {
-        return refusalFrom(thrown);
-      }
-    }),
+    refusedRange({ default: value, min, max }, trial => refusedValue(design, { target }, trial)),
   );
   const [lowest, highest] = refused?.accepted ?? [min, max];
   return refused && lowest < highest ? newSlider(lowest, highest, value) : usual;
+}
+
+/** Why the design can't have the setting's value; null where it can. */
+export function refusedValue(
+  design: DesignDocument,
+  { target, ties }: Pick<DesignParam, "target" | "ties">,
+  value: number,
+): Refusal | null {
+  const changed = structuredClone(design);
+  if (!ties) setTarget(changed, target, value);
+  else {
+    for (const { holder, key, binding } of designTiesNow(changed, ties).numbers) {
+      holder[key] = throughBinding({ $param: "", ...binding }, value);
+    }
+  }
+  try {
+    designKindRules(design.kind).solvable(changed);
+    return null;
+  } catch (thrown) {
+    return refusalFrom(thrown);
+  }
 }
 
 /** The range that suits such a number in most designs. */

@@ -188,9 +188,9 @@ function openNames(
   const designs = on ? [design, start ?? design, ...challenges.map(one => one.solution)] : [design];
   const profile = designProfile(design.kind);
   const options = lesson?.designEditor?.[design.kind];
-  const things = designs.flatMap(one => profile.nameKeys(one));
+  const things = designs.flatMap(one => profile.nameKeys(one, {}));
   const offered = (options && profile.optionNames?.(options)) ?? [];
-  const automatic = new Map([...things, ...offered].reverse());
+  const automatic = new Map([...things, ...offered].reverse().map(([key, name]) => [key, name]));
   const given = [...textKeysOf([packed, lesson?.designEditor])]
     .sort()
     .map((key): [string, BilingualText] => [key, opened.texts(key)])

@@ -1,13 +1,20 @@
-import type { OpticsDesign, OpticsMaterial } from "../../../../core/src/engines/optics/document.ts";
+import {
+  type OpticsDesign,
+  type OpticsKind,
+  type OpticsMaterial,
+  opticsElementLists,
+  opticsKinds,
+  opticsListOf,
+} from "../../../../core/src/engines/optics/document.ts";
 import type { OpticsEditorOptions } from "../../../../core/src/engines/optics/editing.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { studioTextPair } from "../../../i18n/studioTexts.ts";
+import { type StudioKey, studioTextPair } from "../../../i18n/studioTexts.ts";
+import { findElement } from "../../../tools/design/optics/opticsEditModel.ts";
 import {
-  findElement,
-  type OpticsKind,
-  opticsLists,
-} from "../../../tools/design/optics/opticsEditModel.ts";
-import { type OpticsNamer, opticsValueLabel } from "../../../tools/design/optics/texts.ts";
+  type OpticsNamer,
+  opticsValueLabel,
+  opticsWords,
+} from "../../../tools/design/optics/texts.ts";
 import { bilingual, inBoth, type LabelPair, type LessonLanguage } from "../bilingual.ts";
 import {
   type AutomaticName,
@@ -15,46 +22,49 @@ import {
   capitalised,
   type DesignNames,
   type DesignProfile,
+  designation,
   findById,
   givenName,
   knownIds,
   listOption,
+  materialWord,
   nameOr,
   offeredLists,
+  plainName,
   tableScene,
   targetsOf,
   uniqueNumbers,
 } from "./profile.ts";
 
-type Properties = Required<Pick<OpticsMaterial, "n" | "color">>;
+type Properties = Required<Pick<OpticsMaterial, "n" | "color">> & { text: StudioKey };
 
-/** The Studio text `omat_<id>` names them. */
 export const opticalMaterials: ReadonlyMap<string, Properties> = new Map(
   Object.entries({
-    water: { n: 1.333, color: [0.35, 0.6, 0.95] },
-    acrylic: { n: 1.49, color: [0.8, 0.85, 0.95] },
-    glass: { n: 1.5, color: [0.55, 0.85, 0.8] },
-    diamond: { n: 2.42, color: [0.85, 0.85, 0.95] },
+    water: { text: "omat_water", n: 1.333, color: [0.35, 0.6, 0.95] },
+    acrylic: { text: "omat_acrylic", n: 1.49, color: [0.8, 0.85, 0.95] },
+    glass: { text: "omat_glass", n: 1.5, color: [0.55, 0.85, 0.8] },
+    diamond: { text: "omat_diamond", n: 2.42, color: [0.85, 0.85, 0.95] },
   }),
 );
 
 export function opticalMaterialRecord(id: string): OpticsMaterial {
-  const properties = opticalMaterials.get(id);
-  if (!properties) throw new Error(`there is no material '${id}'`);
+  const known = opticalMaterials.get(id);
+  if (!known) throw new Error(`there is no material '${id}'`);
+  const { text: _text, ...properties } = known;
   return { id, nameKey: `mat.${id}`, ...structuredClone(properties) };
 }
 
-const materialName = (id: string): LabelPair =>
-  opticalMaterials.has(id) ? studioTextPair(`omat_${id}`) : bilingual(id, id);
+const materialName = (id: string, { materials }: OpticsDesign): LabelPair => {
+  const text = opticalMaterials.get(id)?.text;
+  return text ? studioTextPair(text) : plainName(materialWord, id, materials);
+};
 
 /** Centimetres. */
 export const opticsOptionLists = {
-  focals: { unit: "cm", operations: ["focal", "add_lens"] },
-  mirrorLengths: { unit: "cm", operations: ["add_mirror"], most: 4 },
-  lensLengths: { unit: "cm", operations: ["add_lens"], most: 4 },
+  focals: { text: "e_focals", unit: "cm", operations: ["focal", "add_lens"] },
+  mirrorLengths: { text: "e_mirrorLengths", unit: "cm", operations: ["add_mirror"], most: 4 },
+  lensLengths: { text: "e_lensLengths", unit: "cm", operations: ["add_lens"], most: 4 },
 } satisfies Record<string, ChoiceList>;
-
-const kinds = Object.keys(opticsLists) as OpticsKind[];
 
 const fieldWords = {
   x: bilingual("x", "x"),
@@ -80,8 +90,16 @@ const wordsOf: Readonly<Record<OpticsKind, Partial<typeof fieldWords>>> = {
 };
 const materialWords = { n: bilingual("refractive index", "показатель преломления") };
 
-const automaticName = (kind: OpticsKind, id: string, language: LessonLanguage): string =>
-  labText(language, "op_named", { kind: labText(language, `op_${kind}`), id: id.toUpperCase() });
+const automaticName = (
+  design: OpticsDesign,
+  kind: OpticsKind,
+  id: string,
+  language: LessonLanguage,
+): string =>
+  labText(language, "op_named", {
+    kind: labText(language, opticsWords[kind]),
+    id: designation(id, design[opticsListOf[kind]]),
+  });
 
 /** Names the things of a bench; a medium may be called like what it is made of. */
 export const draftOpticsNamer =
@@ -93,8 +111,8 @@ export const draftOpticsNamer =
     const material =
       element && "material" in element && findById(design.materials, element.material);
     return material && material.nameKey !== undefined
-      ? nameOr(names, material, materialName(material.id))[language]
-      : automaticName(kind, id, language);
+      ? nameOr(names, material, materialName(material.id, design))[language]
+      : automaticName(design, kind, id, language);
   };
 
 export const opticsProfile: DesignProfile<OpticsDesign, OpticsEditorOptions> = {
@@ -117,12 +135,12 @@ export const opticsProfile: DesignProfile<OpticsDesign, OpticsEditorOptions> = {
   settings: { operations: ["rotate"], opts: { fixed: ["laser", "screen"], angleStep: 5 } },
 
   places: {
-    ...Object.fromEntries(kinds.map(kind => [kind, `${opticsLists[kind]}/*`])),
+    ...Object.fromEntries(opticsKinds.map(kind => [kind, `${opticsListOf[kind]}/*`])),
     material: "materials/*",
   },
   targets: (design, names) => [
-    ...kinds.flatMap(kind =>
-      (design[opticsLists[kind]] ?? []).flatMap(element => {
+    ...opticsKinds.flatMap(kind =>
+      (design[opticsListOf[kind]] ?? []).flatMap(element => {
         // the corners of a polygon are no single numbers
         if ("points" in element) return [];
         const name = inBoth(language =>
@@ -132,23 +150,23 @@ export const opticsProfile: DesignProfile<OpticsDesign, OpticsEditorOptions> = {
       }),
     ),
     ...(design.materials ?? []).flatMap(material => {
-      const name = nameOr(names, material, materialName(material.id));
+      const name = nameOr(names, material, materialName(material.id, design));
       return targetsOf("material", material.id, capitalised(name), materialWords);
     }),
   ],
   valueLabel: (design, key, names, language) =>
     opticsValueLabel(key, language, design, draftOpticsNamer(design, names, language)),
   nameKeys: design => [
-    ...kinds.flatMap(kind =>
-      (design[opticsLists[kind]] ?? []).map(
+    ...opticsKinds.flatMap(kind =>
+      (design[opticsListOf[kind]] ?? []).map(
         ({ id, nameKey }): AutomaticName => [
           nameKey,
-          inBoth(language => automaticName(kind, id, language)),
+          inBoth(language => automaticName(design, kind, id, language)),
         ],
       ),
     ),
     ...(design.materials ?? []).map(
-      ({ id, nameKey }): AutomaticName => [nameKey, materialName(id)],
+      ({ id, nameKey }): AutomaticName => [nameKey, materialName(id, design)],
     ),
   ],
   scene: tableScene,
@@ -173,7 +191,7 @@ export const opticsProfile: DesignProfile<OpticsDesign, OpticsEditorOptions> = {
     const { operations, opts = {} } = settings;
     const { grid, angleStep } = opts;
     const moves = ["move", "add_mirror", "add_lens"].some(one => operations.includes(one));
-    const elements = kinds.flatMap((kind): { id: string }[] => start[opticsLists[kind]] ?? []);
+    const elements = opticsElementLists.flatMap((list): { id: string }[] => start[list] ?? []);
     return {
       ...knownIds("fixed", listOption(opts, "fixed"), elements),
       ...(operations.includes("material")

@@ -5,16 +5,19 @@ import type {
   PcbPad,
 } from "../../../../core/src/engines/pcb-design/document.ts";
 import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { pcbValueLabel } from "../../../tools/design/pcb/texts.ts";
 import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts";
-import { bilingual } from "../bilingual.ts";
+import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
   type AutomaticName,
+  type DesignNames,
   type DesignProfile,
+  designation,
   findById,
-  givenName,
-  idName,
   knownIds,
+  nameOr,
+  plainName,
   roomScene,
   targetsOf,
   uniqueNumbers,
@@ -45,6 +48,7 @@ const chipPads = (first: string, second: string) =>
 const body = (w: number, h: number, height: number, look: string) => ({ w, h, height, look });
 
 interface LibraryPart {
+  readonly text: StudioKey;
   /** Begins the names of such parts on the board. */
   readonly prefix: string;
   readonly footprint: PcbFootprint;
@@ -52,15 +56,17 @@ interface LibraryPart {
 
 const part = (
   id: string,
+  text: StudioKey,
   prefix: string,
   pads: PcbPad[],
   body: PcbFootprint["body"],
-): [string, LibraryPart] => [id, { prefix, footprint: { id, pads, body } }];
+): [string, LibraryPart] => [id, { text, prefix, footprint: { id, pads, body } }];
 
-/** The parts that authors can place, in millimetres. The Studio text `fp_<id>` names them. */
+/** The parts that authors can place, in millimetres. */
 export const footprintLibrary: ReadonlyMap<string, LibraryPart> = new Map([
   part(
     "hdr2",
+    "fp_hdr2",
     "J",
     pads(
       [
@@ -75,6 +81,7 @@ export const footprintLibrary: ReadonlyMap<string, LibraryPart> = new Map([
   ),
   part(
     "hdr3",
+    "fp_hdr3",
     "J",
     pads(
       [
@@ -90,6 +97,7 @@ export const footprintLibrary: ReadonlyMap<string, LibraryPart> = new Map([
   ),
   part(
     "raxial",
+    "fp_raxial",
     "R",
     pads(
       [
@@ -102,10 +110,11 @@ export const footprintLibrary: ReadonlyMap<string, LibraryPart> = new Map([
     ),
     body(6.5, 2.5, 2.5, "resistor"),
   ),
-  part("r0805", "R", chipPads("1", "2"), body(2, 1.25, 0.5, "resistor")),
-  part("c0805", "C", chipPads("1", "2"), body(2, 1.25, 0.9, "capacitor")),
+  part("r0805", "fp_r0805", "R", chipPads("1", "2"), body(2, 1.25, 0.5, "resistor")),
+  part("c0805", "fp_c0805", "C", chipPads("1", "2"), body(2, 1.25, 0.9, "capacitor")),
   part(
     "led5",
+    "fp_led5",
     "D",
     pads(
       [
@@ -118,9 +127,10 @@ export const footprintLibrary: ReadonlyMap<string, LibraryPart> = new Map([
     ),
     body(5, 5, 8.6, "led"),
   ),
-  part("led0805", "D", chipPads("a", "k"), body(2, 1.25, 0.8, "led")),
+  part("led0805", "fp_led0805", "D", chipPads("a", "k"), body(2, 1.25, 0.8, "led")),
   part(
     "btn6",
+    "fp_btn6",
     "S",
     pads(
       [
@@ -151,6 +161,26 @@ const traceWords = { width: bilingual("width", "ширина") };
 
 const usualVia = { drill: 0.4, diameter: 0.8 };
 const usualWidths = [0.15, 0.25, 0.4, 0.8];
+
+/** What stands on the board beside the part, the author's name for it, or which one it is. */
+export function partName(
+  components: PcbDesign["components"],
+  id: string,
+  names: DesignNames = {},
+): LabelPair {
+  const part = findById(components, id);
+  const own = part?.label;
+  const automatic = own
+    ? bilingual(own, own)
+    : plainName(bilingual("Part", "Деталь"), id, components);
+  return nameOr(names, part, automatic);
+}
+
+const traceWord = bilingual("Trace", "Дорожка");
+
+/** The author's name for the net, or which one it is. */
+export const netName = (nets: PcbDesign["nets"], id: string, names: DesignNames = {}): LabelPair =>
+  nameOr(names, findById(nets, id), plainName(bilingual("Net", "Цепь"), id, nets));
 
 export const pcbProfile: DesignProfile<PcbDesign, PcbEditorOptions> = {
   domain: "electricity",
@@ -201,24 +231,26 @@ export const pcbProfile: DesignProfile<PcbDesign, PcbEditorOptions> = {
   targets: ({ components, traces, nets }, names) => [
     ...targetsOf("board", "", bilingual("Board", "Плата"), boardWords),
     ...targetsOf("rules", "", bilingual("Rule", "Правило"), ruleWords),
-    ...components.flatMap(({ id, label }) =>
-      targetsOf("component", id, label ? bilingual(label, label) : idName(id), positionWords),
+    ...components.flatMap(({ id }) =>
+      targetsOf("component", id, partName(components, id, names), positionWords),
     ),
     ...traces.flatMap(({ id, net }) => {
-      const netName = (language: "en" | "ru") =>
-        net === undefined ? "" : ` (${givenName(names, findById(nets, net), language) || net})`;
-      const name = bilingual(`Trace ${id}${netName("en")}`, `Дорожка ${id}${netName("ru")}`);
+      const letter = designation(id, traces);
+      const ofNet = net === undefined ? undefined : netName(nets, net, names);
+      const name = inBoth(
+        language => `${traceWord[language]} ${letter}${ofNet ? ` (${ofNet[language]})` : ""}`,
+      );
       return targetsOf("trace", id, name, traceWords);
     }),
   ],
   valueLabel: ({ nets }, key, names, language) =>
-    pcbValueLabel(
-      key,
-      language,
-      id => givenName(names, findById(nets, id), language) || id.toUpperCase(),
+    pcbValueLabel(key, language, id => netName(nets, id, names)[language]),
+  nameKeys: ({ nets, components }) => [
+    ...nets.map(({ id, nameKey }): AutomaticName => [nameKey, null, netName(nets, id)]),
+    ...components.map(
+      ({ id, nameKey }): AutomaticName => [nameKey, null, partName(components, id)],
     ),
-  nameKeys: ({ nets, components }) =>
-    [...nets, ...components].map(({ nameKey }): AutomaticName => [nameKey, null]),
+  ],
   scene: () =>
     roomScene(surface("bench", [0.86, 0.87, 0.9], 0, 1), [0, -0.02, 0], box(0.3, 0.02, 0.3), [
       mainView([0, 0.07, 0.07], [0, 0, 0]),

@@ -9,6 +9,7 @@ import type {
 } from "../../../../core/src/documents/scene.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
+import type { StudioKey } from "../../../i18n/studioTexts.ts";
 import { box, mainView, surface, topView } from "../../../tools/stage/scenes.ts";
 import {
   type BilingualText,
@@ -51,8 +52,8 @@ export interface DesignProfile<
   /** The numbers that a lesson may make adjustable; those that the design lacks are dropped. */
   targets(design: Design, names: DesignNames): NamedTarget[];
   valueLabel(design: Design, key: string, names: DesignNames, language: LessonLanguage): string;
-  /** The automatic names of the things that have a name key. */
-  nameKeys(design: Design): AutomaticName[];
+  /** The automatic names of the things that have a name key; some are made of others' `names`. */
+  nameKeys(design: Design, names: DesignNames): AutomaticName[];
   /** The same for what only the editor's options bring in. */
   optionNames?(options: Options): AutomaticName[];
   scene(design: Design): SceneDocument;
@@ -73,6 +74,11 @@ export interface DesignProfile<
   /** The options of the author's own editor, which offers everything. */
   authorOptions(design: Design): Omit<Options, "operations">;
 
+  /**
+   * The members with parts that learners choose as a whole, one part or a list of them: no part may be
+   * mixed from two.
+   */
+  readonly wholeParts?: readonly string[];
   /** A learners' design with the things of the lesson's that learners can neither add nor remove. */
   shared?(one: Design, design: Design): Design;
 
@@ -82,13 +88,22 @@ export interface DesignProfile<
   asLearnersMake?(solution: Design, start: Design): Design;
 }
 
+/** For materials that aren't the Studio's own. */
+export const materialWord = bilingual("material", "материал");
+
 export type DesignNames = Readonly<Record<string, BilingualText>>;
 
-/** Null where a thing needs a name of its author's. */
-export type AutomaticName = readonly [key: string | undefined, name: LabelPair | null];
+/** Null where a thing needs a name of its author's; the form then calls it by the last. */
+export type AutomaticName = readonly [
+  key: string | undefined,
+  name: LabelPair | null,
+  called?: LabelPair,
+];
 
 export interface NamedTarget extends DesignTarget {
   label: LabelPair;
+  /** The name of its thing alone. */
+  thing?: LabelPair;
 }
 
 /** Numbers of one object: `name` and the member's word make each label. */
@@ -103,6 +118,7 @@ export function targetsOf(
     id,
     field,
     label: joined(name, word),
+    thing: name,
   }));
 }
 
@@ -113,7 +129,24 @@ export const joined = (name: LabelPair, word: LabelPair): LabelPair =>
 export const capitalised = (name: LabelPair): LabelPair =>
   inBoth(language => capital(name[language]));
 
-export const idName = (id: string): LabelPair => bilingual(id.toUpperCase(), id.toUpperCase());
+/**
+ * The letter and number that tell a thing without a name from its like, as the editors give them. An id
+ * that is a word means nothing to a class with another language: such a thing is counted.
+ */
+export function designation(id: string, alike: readonly { readonly id: string }[] = []): string {
+  const place = alike.findIndex(thing => thing.id === id) + 1;
+  return place > 0 && /[a-z]{3}|_/i.test(id) ? String(place) : id.toUpperCase();
+}
+
+/** The same for a name that stands alone: "N2" or "Node 2". */
+export function plainName(
+  kind: LabelPair,
+  id: string,
+  alike: readonly { readonly id: string }[] = [],
+): LabelPair {
+  const own = designation(id, alike);
+  return inBoth(language => (/^\d+$/.test(own) ? `${kind[language]} ${own}` : own));
+}
 
 /** The author's name for the thing in that language; empty where it has none. */
 export function givenName(
@@ -139,6 +172,8 @@ export const findById = <Item extends { id: string }>(
 
 /** An option list with the operations for which it is offered. */
 export interface ChoiceList {
+  /** Names its field. */
+  readonly text: StudioKey;
   readonly unit: string;
   readonly operations: readonly string[];
   /** 8 when absent. */

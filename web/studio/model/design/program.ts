@@ -19,10 +19,10 @@ import {
   type DesignProfile,
   findById,
   givenName,
-  idName,
   joined,
   knownIds,
   type NamedTarget,
+  plainName,
   roomScene,
 } from "./profile.ts";
 
@@ -50,17 +50,26 @@ export function programSignalName(
   names: DesignNames,
   language: LessonLanguage,
 ): string {
-  const lists: readonly (readonly NamedPart[] | undefined)[] = [
-    inputs,
-    outputs,
-    variables,
-    monitors,
-    states,
+  const lists: readonly (readonly [kind: LabelPair, parts: readonly NamedPart[] | undefined])[] = [
+    [words.input, inputs],
+    [words.output, outputs],
+    [words.variable, variables],
+    [words.monitor, monitors],
+    [words.state, states],
   ];
-  const part = lists.map(list => findById(list, id)).find(Boolean);
-  const isState = part !== undefined && findById(states, id) === part;
-  return givenName(names, part, language) || part?.label || (isState ? id.toUpperCase() : id);
+  const [kind, parts] = lists.find(([, parts]) => findById(parts, id)) ?? [];
+  const part = findById(parts, id);
+  if (!kind || !part) return id;
+  return givenName(names, part, language) || part.label || plainName(kind, id, parts)[language];
 }
+
+const words = {
+  input: bilingual("Input", "Вход"),
+  output: bilingual("Output", "Выход"),
+  variable: bilingual("Variable", "Переменная"),
+  monitor: bilingual("Monitor", "Проверка"),
+  state: bilingual("State", "Состояние"),
+};
 
 const time = bilingual("time", "время");
 const value = bilingual("value", "значение");
@@ -105,13 +114,19 @@ const stateKey = ({ id, nameKey }: ProgramState): string => nameKey ?? `st.${id}
 
 export function programNameKeys(design: ProgramDesign): AutomaticName[] {
   const { inputs = [], outputs, variables = [], monitors = [], states } = design;
+  const signals = (kind: LabelPair, list: readonly NamedPart[]) =>
+    list.map(({ id, nameKey }): AutomaticName => [nameKey, null, plainName(kind, id, list)]);
   return [
-    ...[...inputs, ...outputs, ...variables, ...monitors].map(
-      ({ nameKey }): AutomaticName => [nameKey, null],
-    ),
+    ...signals(words.input, inputs),
+    ...signals(words.output, outputs),
+    ...signals(words.variable, variables),
+    ...signals(words.monitor, monitors),
     ...states.map((state): AutomaticName => {
       const { id, label } = state;
-      return [stateKey(state), label ? bilingual(label, label) : idName(id)];
+      return [
+        stateKey(state),
+        label ? bilingual(label, label) : plainName(words.state, id, states),
+      ];
     }),
   ];
 }

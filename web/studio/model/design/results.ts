@@ -33,7 +33,7 @@ function thingNames(
   language: LessonLanguage,
 ): Map<string, string> {
   const automatic = designProfile(kind)
-    .nameKeys(design)
+    .nameKeys(design, names)
     .flatMap(([key, name]): [string, string][] => (key && name ? [[key, name[language]]] : []));
   const given = Object.entries(names)
     .map(([key, name]): [string, string] => [key, writtenText(name, language)])

@@ -22,9 +22,11 @@ export function learnersFollow(lesson: DesignLesson, before: DesignDocument): vo
  */
 export function solutionsFollow({ design, editor }: DesignLesson, before: DesignDocument): void {
   const start = editor.start ?? design;
+  const { wholeParts } = designProfile(design.kind);
   for (const challenge of editor.challenges) {
     const { solution } = challenge;
-    const next = withFixedParts(design, merged(before, solution, start) as DesignDocument);
+    const followed = merged(before, solution, start, wholeParts) as DesignDocument;
+    const next = withFixedParts(design, followed);
     if (next === solution) continue;
     // the start has been checked
     const isSound = next === start || designFault(next) === null;

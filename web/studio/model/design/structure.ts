@@ -5,7 +5,7 @@ import type {
   StructureMember,
 } from "../../../../core/src/engines/structures/document.ts";
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
-import { studioTextPair } from "../../../i18n/studioTexts.ts";
+import { type StudioKey, studioTextPair } from "../../../i18n/studioTexts.ts";
 import { structureValueLabel } from "../../../tools/design/structure/texts.ts";
 import { box, frontView, mainView, surface } from "../../../tools/stage/scenes.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
@@ -15,37 +15,48 @@ import {
   capitalised,
   type DesignNames,
   type DesignProfile,
+  designation,
   findById,
-  idName,
   joined,
   knownIds,
+  materialWord,
   nameOr,
+  plainName,
   roomScene,
   targetsOf,
   uniqueNumbers,
 } from "./profile.ts";
 
 type Properties = Pick<StructureMaterial, "E" | "density" | "yield"> &
-  Required<Pick<StructureMaterial, "color">>;
+  Required<Pick<StructureMaterial, "color">> & { text: StudioKey };
 
 /** GPa, kg/m³ and MPa. */
 export const structureMaterials: ReadonlyMap<string, Properties> = new Map(
   Object.entries({
-    steel: { E: 200, density: 7850, yield: 250, color: [0.55, 0.6, 0.68] },
-    aluminium: { E: 70, density: 2700, yield: 240, color: [0.78, 0.8, 0.84] },
-    wood: { E: 11, density: 500, yield: 40, color: [0.72, 0.53, 0.32] },
-    plastic: { E: 3.5, density: 1250, yield: 50, color: [0.35, 0.7, 0.45] },
+    steel: { text: "mat_steel", E: 200, density: 7850, yield: 250, color: [0.55, 0.6, 0.68] },
+    aluminium: {
+      text: "mat_aluminium",
+      E: 70,
+      density: 2700,
+      yield: 240,
+      color: [0.78, 0.8, 0.84],
+    },
+    wood: { text: "mat_wood", E: 11, density: 500, yield: 40, color: [0.72, 0.53, 0.32] },
+    plastic: { text: "mat_plastic", E: 3.5, density: 1250, yield: 50, color: [0.35, 0.7, 0.45] },
   }),
 );
 
 export function structureMaterialRecord(id: string): StructureMaterial {
-  const properties = structureMaterials.get(id);
-  if (!properties) throw new Error(`there is no material '${id}'`);
+  const known = structureMaterials.get(id);
+  if (!known) throw new Error(`there is no material '${id}'`);
+  const { text: _text, ...properties } = known;
   return { id, nameKey: `mat.${id}`, ...structuredClone(properties) };
 }
 
-const materialName = (id: string): LabelPair =>
-  structureMaterials.has(id) ? studioTextPair(`mat_${id}`) : bilingual(id, id);
+const materialName = (id: string, materials: StructureDesign["materials"]): LabelPair => {
+  const text = structureMaterials.get(id)?.text;
+  return text ? studioTextPair(text) : plainName(materialWord, id, materials);
+};
 
 const nodeWords = {
   x: bilingual("x position", "положение по x"),
@@ -68,17 +79,23 @@ const named = (en: string, ru: string, name: LabelPair): LabelPair =>
 
 /** The node's name in the drawing: lessons of the library give some nodes a word. */
 export const nodeName = ({ nodes }: StructureDesign, names: DesignNames, id: string): LabelPair =>
-  nameOr(names, findById(nodes, id), idName(id));
+  nameOr(names, findById(nodes, id), nodeLetter(nodes, id));
+
+const nodeLetter = (nodes: StructureDesign["nodes"], id: string): LabelPair =>
+  bilingual(designation(id, nodes), designation(id, nodes));
 
 const barEnds = (design: StructureDesign, names: DesignNames, { a, b }: StructureMember) => {
   const [from, to] = [nodeName(design, names, a), nodeName(design, names, b)];
   return inBoth(language => `${from[language]}–${to[language]}`);
 };
 
-/** Where nodes have names, the bars go by these, as in the drawing. */
+/** Where nodes have names, the bars go by these, as in the drawing; so do bars without a letter. */
 function barName(design: StructureDesign, names: DesignNames, bar: StructureMember): LabelPair {
+  const letter = designation(bar.id, design.members);
   const isNamed = design.nodes.some(({ nameKey }) => nameKey !== undefined);
-  return isNamed ? barEnds(design, names, bar) : idName(bar.id);
+  return isNamed || letter !== bar.id.toUpperCase()
+    ? barEnds(design, names, bar)
+    : bilingual(letter, letter);
 }
 
 export const supportTypes = ["pin", "roller", "guide"] as const;
@@ -154,9 +171,10 @@ export const structureProfile: DesignProfile<StructureDesign, StructureEditorOpt
         memberWords,
       ),
     ),
-    ...design.materials.flatMap(({ id }) =>
-      targetsOf("material", id, capitalised(materialName(id)), materialWords),
-    ),
+    ...design.materials.flatMap(material => {
+      const name = nameOr(names, material, materialName(material.id, design.materials));
+      return targetsOf("material", material.id, capitalised(name), materialWords);
+    }),
     ...(design.selfWeight
       ? [
           {
@@ -179,8 +197,8 @@ export const structureProfile: DesignProfile<StructureDesign, StructureEditorOpt
       },
     ),
   nameKeys: ({ nodes, materials }) => [
-    ...nodes.map((node): AutomaticName => [node.nameKey, idName(node.id)]),
-    ...materials.map((one): AutomaticName => [one.nameKey, materialName(one.id)]),
+    ...nodes.map((node): AutomaticName => [node.nameKey, nodeLetter(nodes, node.id)]),
+    ...materials.map((one): AutomaticName => [one.nameKey, materialName(one.id, materials)]),
   ],
   scene: () =>
     roomScene(surface("ground", [0.72, 0.74, 0.7], 0, 0.95), [0, 0.15, 0], box(8, 0.3, 2.2), [

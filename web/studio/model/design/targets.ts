@@ -79,16 +79,21 @@ export interface DesignValue {
   readonly value: number;
   readonly unit: string;
   readonly label: LabelPair;
+  /** The name of its thing alone. */
+  readonly thing: LabelPair;
 }
 
 /** Every number of the design that a lesson may make adjustable, in the order of its things. */
 export const tunableValues = keptByNames((design, names): readonly DesignValue[] => {
   const values = new Map<string, DesignValue>();
-  for (const { label, ...target } of designProfile(design.kind).targets(design, names)) {
+  for (const { label, thing = label, ...target } of designProfile(design.kind).targets(
+    design,
+    names,
+  )) {
     const value = targetRaw(design, target);
     const key = targetKey(target);
     if (typeof value !== "number" || values.has(key)) continue;
-    values.set(key, { target, value, unit: targetUnit(design, target), label });
+    values.set(key, { target, value, unit: targetUnit(design, target), label, thing });
   }
   return [...values.values()];
 });

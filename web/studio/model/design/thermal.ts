@@ -6,7 +6,7 @@ import {
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { labText } from "../../../i18n/labTexts.ts";
-import { studioTextPair } from "../../../i18n/studioTexts.ts";
+import { type StudioKey, studioTextPair } from "../../../i18n/studioTexts.ts";
 import { type ThermalNamer, thermalValueLabel } from "../../../tools/design/thermal/texts.ts";
 import { bilingual, inBoth, type LabelPair, type LessonLanguage } from "../bilingual.ts";
 import {
@@ -16,12 +16,15 @@ import {
   capitalised,
   type DesignNames,
   type DesignProfile,
+  designation,
   findById,
   givenName,
   knownIds,
   listOption,
+  materialWord,
   nameOr,
   offeredLists,
+  plainName,
   tableScene,
   targetsOf,
   uniqueNumbers,
@@ -29,48 +32,53 @@ import {
 
 type Properties = Omit<ThermalMaterial, "id" | "nameKey" | "color"> & {
   color: [number, number, number];
+  text: StudioKey;
 };
 
 const material = (
+  text: StudioKey,
   conductivity: number,
   density: number,
   specificHeat: number,
   ...color: [number, number, number]
-): Properties => ({ conductivity, density, specificHeat, color });
+): Properties => ({ text, conductivity, density, specificHeat, color });
 
-/** W/(m·K), kg/m³ and J/(kg·K), then the colour. The Studio text `tmat_<id>` names them. */
+/** W/(m·K), kg/m³ and J/(kg·K), then the colour. */
 export const thermalMaterials: ReadonlyMap<string, Properties> = new Map(
   Object.entries({
-    copper: material(401, 8960, 385, 0.85, 0.5, 0.3),
-    aluminium: material(237, 2700, 897, 0.78, 0.8, 0.83),
-    steel: material(50, 7850, 490, 0.55, 0.58, 0.62),
-    silicon: material(150, 2330, 700, 0.25, 0.27, 0.32),
-    glass: material(1, 2500, 840, 0.7, 0.85, 0.9),
-    ceramic: material(1.5, 2300, 850, 0.92, 0.9, 0.85),
-    brick: material(0.7, 1800, 840, 0.72, 0.38, 0.28),
-    plaster: material(0.5, 1200, 1000, 0.9, 0.88, 0.82),
-    water: material(0.6, 1000, 4186, 0.3, 0.55, 0.9),
-    plastic: material(0.17, 1050, 1400, 0.3, 0.3, 0.35),
-    wood: material(0.12, 500, 1700, 0.72, 0.55, 0.35),
-    foam: material(0.035, 20, 1300, 0.95, 0.95, 0.88),
+    copper: material("tmat_copper", 401, 8960, 385, 0.85, 0.5, 0.3),
+    aluminium: material("tmat_aluminium", 237, 2700, 897, 0.78, 0.8, 0.83),
+    steel: material("tmat_steel", 50, 7850, 490, 0.55, 0.58, 0.62),
+    silicon: material("tmat_silicon", 150, 2330, 700, 0.25, 0.27, 0.32),
+    glass: material("tmat_glass", 1, 2500, 840, 0.7, 0.85, 0.9),
+    ceramic: material("tmat_ceramic", 1.5, 2300, 850, 0.92, 0.9, 0.85),
+    brick: material("tmat_brick", 0.7, 1800, 840, 0.72, 0.38, 0.28),
+    plaster: material("tmat_plaster", 0.5, 1200, 1000, 0.9, 0.88, 0.82),
+    water: material("tmat_water", 0.6, 1000, 4186, 0.3, 0.55, 0.9),
+    plastic: material("tmat_plastic", 0.17, 1050, 1400, 0.3, 0.3, 0.35),
+    wood: material("tmat_wood", 0.12, 500, 1700, 0.72, 0.55, 0.35),
+    foam: material("tmat_foam", 0.035, 20, 1300, 0.95, 0.95, 0.88),
   }),
 );
 
 export function thermalMaterialRecord(id: string): ThermalMaterial {
-  const properties = thermalMaterials.get(id);
-  if (!properties) throw new Error(`there is no material '${id}'`);
+  const known = thermalMaterials.get(id);
+  if (!known) throw new Error(`there is no material '${id}'`);
+  const { text: _text, ...properties } = known;
   return { id, nameKey: `mat.${id}`, ...structuredClone(properties) };
 }
 
-const materialName = (id: string): LabelPair =>
-  thermalMaterials.has(id) ? studioTextPair(`tmat_${id}`) : bilingual(id, id);
+const materialName = (id: string, materials: ThermalDesign["materials"]): LabelPair => {
+  const text = thermalMaterials.get(id)?.text;
+  return text ? studioTextPair(text) : plainName(materialWord, id, materials);
+};
 
 export const thermalOptionLists = {
-  masses: { unit: "kg", operations: ["mass"] },
-  areas: { unit: "m^2", operations: ["area", "link"] },
-  films: { unit: "W/(m^2*K)", operations: ["film", "link"] },
-  thicknesses: { unit: "mm", operations: ["thickness", "layers", "link"] },
-  powers: { unit: "W", operations: ["power"] },
+  masses: { text: "e_masses", unit: "kg", operations: ["mass"] },
+  areas: { text: "e_areas", unit: "m^2", operations: ["area", "link"] },
+  films: { text: "e_films", unit: "W/(m^2*K)", operations: ["film", "link"] },
+  thicknesses: { text: "e_thicknesses", unit: "mm", operations: ["thickness", "layers", "link"] },
+  powers: { text: "e_powers", unit: "W", operations: ["power"] },
 } satisfies Record<string, ChoiceList>;
 
 const layerWord = (n: number) => bilingual(`layer ${n} thickness`, `толщина слоя ${n}`);
@@ -96,6 +104,8 @@ const materialWords = {
 };
 const surroundings = bilingual("Surroundings: temperature", "Окружающая среда: температура");
 
+const bodyWord = bilingual("Body", "Тело");
+
 type Thing = Pick<ThermalSensor, "id" | "nameKey">;
 
 /** Names the things of a network: a link by its ends, a fitting by the body that it sits on. */
@@ -114,10 +124,10 @@ export function draftThermalNamer(
     if (kind === "link") {
       const link = findById(links, id);
       const ends = link && { a: name("body", link.a), b: name("body", link.b) };
-      return ends ? labText(language, "th_linkName", ends) : id.toUpperCase();
+      return ends ? labText(language, "th_linkName", ends) : designation(id);
     }
     const fitting = kind === "body" ? undefined : findById<ThermalSensor>(fittings, id);
-    if (!fitting) return id.toUpperCase();
+    if (!fitting) return plainName(bodyWord, id, bodies)[language];
     const key = kind === "heater" ? "th_heaterOf" : "th_sensorOf";
     return labText(language, key, { name: name("body", fitting.body) });
   };
@@ -195,28 +205,29 @@ export const thermalProfile: DesignProfile<ThermalDesign, ThermalEditorOptions> 
       ),
       { obj: "ambient", id: "", field: "temperature", label: surroundings },
       ...materials.flatMap(material => {
-        const name = nameOr(names, material, materialName(material.id));
+        const name = nameOr(names, material, materialName(material.id, materials));
         return targetsOf("material", material.id, capitalised(name), materialWords);
       }),
     ];
   },
   valueLabel: (design, key, names, language) =>
     thermalValueLabel(key, language, draftThermalNamer(design, names, language)),
-  nameKeys(design) {
+  nameKeys(design, names) {
     const { bodies, links, heaters = [], sensors = [], materials } = design;
     const named = (kind: Parameters<ThermalNamer>[0], things: readonly Thing[]) =>
-      things.map(
-        ({ id, nameKey }): AutomaticName => [
-          nameKey,
-          inBoth(language => draftThermalNamer(design, {}, language)(kind, id)),
-        ],
-      );
+      things.map(({ id, nameKey }): AutomaticName => {
+        const others = Object.entries(names).filter(([key]) => key !== nameKey);
+        const name = inBoth(language =>
+          draftThermalNamer(design, Object.fromEntries(others), language)(kind, id),
+        );
+        return [nameKey, name];
+      });
     return [
       ...named("body", bodies),
       ...named("link", links),
       ...named("heater", heaters),
       ...named("sensor", sensors),
-      ...materials.map(({ id, nameKey }): AutomaticName => [nameKey, materialName(id)]),
+      ...materials.map(({ id, nameKey }): AutomaticName => [nameKey, materialName(id, materials)]),
     ];
   },
   scene: tableScene,

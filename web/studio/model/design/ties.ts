@@ -1,8 +1,8 @@
 import type { DesignDocument } from "../../../../core/src/designs/kinds.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { presentTies } from "../ties.ts";
-import type { DesignTies } from "./lesson.ts";
-import { entryId, follow, indexOf, isObject } from "./targets.ts";
+import type { DesignLesson, DesignTarget, DesignTies } from "./lesson.ts";
+import { entryId, findTarget, follow, indexOf, isObject } from "./targets.ts";
 
 /** The way to what a JSON pointer leads to, which stays right when lists change. */
 export function wayOf(design: DesignDocument, pointer: string): string {
@@ -16,6 +16,15 @@ export function wayOf(design: DesignDocument, pointer: string): string {
       return typeof id === "string" ? id : key;
     })
     .join("/");
+}
+
+/** Tells whether one of the settings sets a number of the design together with others. */
+export function tiedNumbers({ design, params }: Pick<DesignLesson, "design" | "params">) {
+  const tied = params.flatMap(({ ties }) => (ties ? designTiesNow(design, ties).numbers : []));
+  return ({ target }: { readonly target: DesignTarget }): boolean => {
+    const holder = findTarget(design, target)?.holder;
+    return tied.some(number => number.holder === holder && number.key === target.field);
+  };
 }
 
 /** The ties as the author has left them; numbers that are gone no longer count. */

@@ -42,6 +42,7 @@ import {
   logicPartName,
   offeredClockPeriods,
   offerOf,
+  unnamedPart,
 } from "./subject.ts";
 
 export const logicDeterminism: ExperimentDeterminism = {
@@ -98,6 +99,17 @@ export const paletteNames = (
 /** How learners know a part: an opened pack may offer them others than its own circuit has. */
 export const learnersPartName = (lesson: LogicLesson, id: string, language: string): string =>
   logicPartName({ ...lesson, names: paletteNames(lesson) }, id, language);
+
+/** The same for a part of the learners' start or of a solution. */
+export function builtPartName(lesson: LogicLesson, id: string, language: string): string {
+  const { design, builder } = lesson;
+  const designs = [builder.start, ...builder.challenges.map(({ solution }) => solution)];
+  const part = designs.flatMap(one => one?.parts ?? []).find(part => part.id === id);
+  if (!part || design.parts.some(own => own.id === id)) return logicPartName(lesson, id, language);
+  const { item } = part;
+  const name = learnersPartName(lesson, item, language);
+  return name === item ? unnamedPart({ ...design, parts: [part] }, id, language) : name;
+}
 
 /** The settings that the form has for such a palette. */
 export function settingsOf(

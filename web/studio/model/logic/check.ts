@@ -131,7 +131,7 @@ function* checkChallenges(
   }
   for (const [i, { design }] of (task.examples ?? []).entries()) {
     const misfit = validityFault(design, task);
-    if (misfit) check.refused(misfit, "example_invalid", editor("examples"), { n: i + 1 });
+    if (misfit) check.refused(misfit, "example_unfit", editor("examples"), { n: i + 1 });
   }
   for (const [index, { id, title, conditions, solution }] of challenges.entries()) {
     yield;

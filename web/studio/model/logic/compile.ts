@@ -7,6 +7,7 @@ import type {
   LogicChallenge,
   LogicTrialStep,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { logicScene } from "../../../tools/builders/logic/logicScene.ts";
 import { inBoth } from "../bilingual.ts";
 import {
@@ -129,12 +130,13 @@ const mostVisuals = 400; // that a scene may have
 
 /** Finding the ways of many wires takes long, and most edits are about something else. */
 function sceneOf({ design }: LogicLesson): SceneDocument {
-  const text = JSON.stringify(design);
-  if (latest?.text !== text) latest = { text, scene: drawnScene(design) };
-  return latest.scene;
+  const key = JSON.stringify(design);
+  const scene = scenes.get(key) ?? drawnScene(design);
+  scenes.keep(key, scene);
+  return scene;
 }
 
-let latest: { text: string; scene: SceneDocument } | undefined;
+const scenes = new RecentResults<SceneDocument>(4);
 
 /** The author's board, without what only a learner's own run lights up. */
 function drawnScene(design: LogicLesson["design"]): SceneDocument {

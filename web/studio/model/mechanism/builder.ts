@@ -40,7 +40,8 @@ export const mechanismPlanes: ReadonlyMap<string, WorkingPlane["frame"]> = new M
   ["table", { position: [0, 0.03, 0.12], rotation: { eulerDeg: [-90, 0, 0] } }],
 ]);
 
-const planeName = (id: string): LabelPair => studioTextPair(`plane_${id}`);
+const planeName = (id: string): LabelPair =>
+  studioTextPair(id === "table" ? "plane_table" : "plane_front");
 
 const jointTypes: readonly MechanismJointType[] = ["revolute", "prismatic", "fixed"];
 

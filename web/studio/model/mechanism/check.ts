@@ -16,6 +16,7 @@ import { notOffered, type Refusal } from "../../../../core/src/protocol/refusal.
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import type { Steps } from "../../../../core/src/protocol/steps.ts";
 import { evaluateExpression } from "../../../../core/src/run/expressions.ts";
+import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { type ParameterValues, parameterDefaults } from "../../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
 import {
@@ -51,16 +52,17 @@ export function* checkMechanism({ kin: lesson }: StudioDraft, check: DraftCheck)
 }
 
 const mostCorners = 6; // parameters, each at both ends
-let lastTrials: { key: string; fault: AssemblyFault | null } | undefined;
+const assemblyFaults = new RecentResults<AssemblyFault | null>(8);
 
 /** The engine must put the mechanism together wherever the learner's sliders stand. */
 function* checkAssembly(lesson: MechanismLesson, pack: LessonPack, check: DraftCheck): Steps<void> {
   // most edits leave the mechanism as it was
   const key = JSON.stringify([pack.mechanism, pack.experiment.parameters]);
-  if (lastTrials?.key !== key) {
-    lastTrials = { key, fault: yield* assemblyFault(lesson, pack, check.registry) };
+  let fault = assemblyFaults.get(key);
+  if (fault === undefined) {
+    fault = yield* assemblyFault(lesson, pack, check.registry);
+    assemblyFaults.keep(key, fault);
   }
-  const { fault } = lastTrials;
   if (fault) check.refused(fault.refusal, fault.code, fault.where, fault.vars);
 }
 
@@ -161,7 +163,7 @@ function* checkChallenges(
   for (const [i, { design }] of (task.examples ?? []).entries()) {
     const misfit = fault(design);
     const where = { section: "editor", field: "examples" } as const;
-    if (misfit) check.refused(misfit, "example_invalid", where, { n: i + 1 });
+    if (misfit) check.refused(misfit, "example_unfit", where, { n: i + 1 });
   }
   const before = unfit === null ? yield* figures(start) : null;
 

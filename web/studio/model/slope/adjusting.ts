@@ -40,8 +40,7 @@ export function setSlopeControl(
 }
 
 function firstValues(id: SlopeQuantityId, { value }: SlopeQuantity): number[] {
-  const { planet_moon, planet_earth, planet_mars } = gravityPresets;
-  if (id === "gravity") return [planet_moon, planet_earth, planet_mars];
+  if (id === "gravity") return gravityPresets.map(([, preset]) => preset);
   return [value, nextValue(id, [value])];
 }
 

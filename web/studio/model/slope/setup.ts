@@ -111,7 +111,11 @@ export const standardWords: ReadonlyMap<string, LabelPair> = new Map([
 ]);
 
 /** m/s², by the text that names the place. */
-export const gravityPresets = { planet_earth: 9.80665, planet_moon: 1.62, planet_mars: 3.71 };
+export const gravityPresets = [
+  ["planet_moon", 1.62],
+  ["planet_earth", 9.80665],
+  ["planet_mars", 3.71],
+] as const;
 
 export function newSlopeSetup(): SlopeSetup {
   return {
@@ -196,8 +200,7 @@ export function dragStartRange(setup: SlopeSetup): { min: number; max: number } 
 /** A value with its unit; gravity goes by the name of the planet. */
 export function slopeValueLabel(id: SlopeQuantityId, value: number): LabelPair {
   const preset =
-    id === "gravity" &&
-    Object.entries(gravityPresets).find(([, known]) => Math.abs(value - known) <= 1e-9);
+    id === "gravity" && gravityPresets.find(([, known]) => Math.abs(value - known) <= 1e-9);
   return preset ? studioTextPair(preset[0]) : bilingualValue(value, slopeQuantitySpecs[id].unit);
 }
 
