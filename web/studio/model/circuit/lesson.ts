@@ -4,6 +4,7 @@ import type {
   CircuitPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { numberIn } from "../../../tools/builders/partNumbers.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
   type DraftPaletteEntry,
@@ -76,7 +77,7 @@ export function circuitPartName(id: string, type?: CircuitPartType): string {
     : id.startsWith("s")
       ? "switch"
       : "resistor";
-  return circuitPartSpecs[type ?? guessed].letter + id.replace(/^[a-z]+/, "");
+  return circuitPartSpecs[type ?? guessed].letter + numberIn(id);
 }
 
 export const circuitParamId = (part: string): string => `p_${part}`;

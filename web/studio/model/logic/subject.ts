@@ -16,6 +16,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { labText } from "../../../i18n/labTexts.ts";
+import { numberIfNeeded } from "../../../tools/builders/partNumbers.ts";
 import {
   bilingual,
   capital,
@@ -108,7 +109,8 @@ export function unnamedPart({ parts }: LogicDesign, id: string, language: string
   const type = part && lessonPartType(part);
   if (!type) return id;
   const word = labText(language, `lt_${type}`);
-  return `${capital(word)} ${id.replace(/^[a-z]+/, "")}`.trim();
+  const alike = parts.filter(other => lessonPartType(other) === type);
+  return `${capital(word)} ${numberIfNeeded(id, alike)}`.trim();
 }
 
 interface QuantitySpec {
