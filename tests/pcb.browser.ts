@@ -85,6 +85,12 @@ test.describe("by touch on a phone", () => {
       .poll(async () => (await read(page)).drawn.shorted)
       .toEqual(["t1", "bat.plus", "bat.minus"]);
     await expect(page.locator("#bSelected")).toContainText("a short circuit");
+    // a class that is guessing isn't told
+    await page.locator("#btnClass").tap();
+    await page.locator("#clsAnswers").tap();
+    await expect.poll(async () => (await read(page)).drawn.shorted).toEqual([]);
+    await expect(page.locator("#bSelected")).not.toContainText("a short circuit");
+    await page.locator("#btnClass").tap();
     await page.locator("#tDelete").tap();
     await page.locator("#tUndo").tap();
     await page.reload();

@@ -1,6 +1,6 @@
 import type { DesignDocument } from "../../core/src/designs/kinds.ts";
 import type { CircuitSolution } from "../../core/src/engines/electrical-dc/solve.ts";
-import type { LessonPack } from "../../core/src/lesson/pack.ts";
+import { type LessonPack, packText } from "../../core/src/lesson/pack.ts";
 import { VornError } from "../../core/src/protocol/error.ts";
 import { logicSignalValue } from "../../core/src/run/logicSignals.ts";
 import { resolveDesignParams, resolveVisualLinks } from "../../core/src/run/resolve.ts";
@@ -75,7 +75,8 @@ export function drawnPack(app: LabApp, { guided }: OpenLesson): StagePack {
     const state =
       shown && !(result && answersHidden) ? (session.designState()?.design ?? null) : null;
     try {
-      const picture = kind.scene(design, app.graphics.low, state, answersHidden);
+      const textOf = (key: string) => packText(pack, key, app.lang);
+      const picture = kind.scene(design, app.graphics.low, state, answersHidden, textOf);
       return { scene: picture, files: new Map() };
     } catch (error) {
       console.warn("the design is shown as the lesson's own scene:", error);
@@ -97,6 +98,12 @@ export function showOutcome(app: LabApp): void {
   // with the answers hidden the design is drawn as it was built
   if (scale <= 0 || app.classroom.answersHidden) return;
   app.setStatus(labText(app.lang, "st_scale", { k: formatPlainNumber(scale) }));
+}
+
+/** Draws the 3D scene of a design again, which may have names in the page's language. */
+export function translateScene(app: LabApp): void {
+  if (!app.building) redrawDesign(app);
+  else if (app.designKind) void app.editor?.refresh3d();
 }
 
 /** Draws everything again that tells what a run has shown, or no longer may. */

@@ -27,10 +27,11 @@ export type ByList<Design, Result, Name extends ListName<Design> = ListName<Desi
 };
 
 /** Does with every thing what its list asks for, the lists in the order of the table. */
-export function fromEachThing<Design extends object, Result, Name extends ListName<Design>>(
-  design: Design,
-  by: ByList<Design, Result, Name>,
-): Result[] {
+export function fromEachThing<
+  Design extends object,
+  Result,
+  Name extends ListName<Design> = ListName<Design>,
+>(design: Design, by: ByList<Design, Result, Name>): Result[] {
   const members = new Map<string, unknown>(Object.entries(design));
   // the compiler can't see that each function gets the things of its own list
   const functions = Object.entries(by) as [string, (thing: unknown, place: string) => Result][];

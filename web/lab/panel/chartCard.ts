@@ -2,6 +2,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { byId, setHidden, setText } from "../../page/dom.ts";
 import { renderScaleLegend } from "../../tools/design/scaleLegend.ts";
 import type { LabApp } from "../app.ts";
+import { showsOutcome } from "../stage.ts";
 import { shownDesign } from "./shownDesign.ts";
 
 /** Shows the scale of the stage's colours, and the chart of the run so far. */
@@ -10,8 +11,11 @@ export function showChart(app: LabApp): void {
   const { design, report } = shownDesign(app) ?? {};
   const kind = app.designKinds.get(design?.kind ?? "");
   if (building && kind?.editorCharts) return;
+  const isColoured = building || kind?.shows !== "outcome" || showsOutcome(app);
   const scaled = kind?.scale && (report as { scale?: [number, number] } | null | undefined);
-  renderScaleLegend(byId("scaleLegend"), view && scaled?.scale, lang, kind?.scale);
+  const scale = kind?.scaleOf && design ? kind.scaleOf(design) : scaled?.scale;
+  const coloured = view && isColoured;
+  renderScaleLegend(byId("scaleLegend"), coloured ? scale : undefined, lang, kind?.scale);
 
   if (!pack || !design || !report || !kind?.chart) {
     setHidden(byId("chartCard"), true);

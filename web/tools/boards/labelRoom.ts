@@ -43,7 +43,7 @@ export class LabelRoom {
 }
 
 /** Those of the others that any of the boxes may touch: there may be thousands. */
-function near(boxes: readonly Box[], others: readonly Box[]): Box[] {
+export function near(boxes: readonly Box[], others: readonly Box[]): Box[] {
   const around = boxOfAll(boxes);
   return others.filter(other => overlap(around, other) > 0);
 }

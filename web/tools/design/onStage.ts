@@ -25,6 +25,8 @@ export interface DesignKindOnStage {
     low: boolean,
     state?: DesignReport | null,
     answersHidden?: boolean,
+    /** The lesson's text of a key, for pictures with names. */
+    textOf?: (key: string) => string,
   ): StageScene;
   /** The lesson opens on its drawing, because the 3D view shows little of this design. */
   drawingFirst?(design: DesignDocument): boolean;
@@ -34,8 +36,9 @@ export interface DesignKindOnStage {
   refusal?(pack: LessonPack, design: DesignDocument, refusal: Refusal, lang: string): string | null;
   /** The colours by visual that the state of a run gives to the picture. */
   colours?(design: DesignDocument, state: DesignReport): Readonly<Record<string, Rgb>>;
-  /** The legend for the colours of a run; its state then has a `scale`. */
+  /** The legend for the colours of a run; its state then has a `scale`, or `scaleOf` finds it. */
   scale?: ScaleFormat;
+  scaleOf?(design: DesignDocument): readonly [low: number, high: number] | undefined;
   /** Makes the chart of one guided run. */
   chart?(): RunChart;
   /** The kind's editor fills the chart card and the scale itself. */

@@ -11,6 +11,7 @@ import {
   text,
   tupleOf,
 } from "../../documents/common.ts";
+import { type DesignLists, listMembers } from "../designLists.ts";
 
 /** A finite-state machine over typed signals, built from a closed set of blocks, never from code. */
 export interface ProgramDesign {
@@ -131,12 +132,6 @@ export const conditionBlockKinds = [
 export type ConditionBlockKind = (typeof conditionBlockKinds)[number];
 
 export const programLimits = {
-  inputs: 16,
-  outputs: 16,
-  variables: 8,
-  states: 16,
-  transitions: 32,
-  monitors: 8,
   /** In one list. */
   actions: 8,
   /** Blocks in one condition, and how deep they nest. */
@@ -151,6 +146,16 @@ export const programLimits = {
   intRange: 1000000,
 } as const;
 
+export const programLists = {
+  inputs: { item: ref("pgInput"), most: 16, optional: true, frozen: true },
+  outputs: { item: ref("pgOutput"), least: 1, most: 16, frozen: true },
+  variables: { item: ref("pgVariable"), most: 8, optional: true, frozen: true },
+  states: { item: ref("pgState"), least: 1, most: 16 },
+  transitions: { item: ref("pgTransition"), most: 32 },
+  monitors: { item: ref("pgMonitor"), most: 8, optional: true, frozen: true },
+} as const satisfies DesignLists<ProgramDesign>;
+
+const lists = listMembers(programLists);
 const id = ref("id");
 const integer = { type: "integer" };
 const step = { type: "integer", minimum: 1 };
@@ -167,15 +172,11 @@ export const programDefinitions: Members = {
     {
       schemaVersion: constant("0.1"),
       kind: constant("program"),
-      outputs: listOf(ref("pgOutput"), 1, programLimits.outputs),
-      states: listOf(ref("pgState"), 1, programLimits.states),
+      ...lists.required,
       initial: id,
-      transitions: listOf(ref("pgTransition"), 0, programLimits.transitions),
     },
     {
-      inputs: listOf(ref("pgInput"), 0, programLimits.inputs),
-      variables: listOf(ref("pgVariable"), 0, programLimits.variables),
-      monitors: listOf(ref("pgMonitor"), 0, programLimits.monitors),
+      ...lists.optional,
       test: closed({
         changes: listOf(
           closed({ t: ref("num"), input: id }, { value: ref("num") }),

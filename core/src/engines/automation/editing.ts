@@ -1,15 +1,7 @@
-import {
-  choice,
-  closed,
-  ids,
-  integer,
-  objects,
-  operationsOf,
-  ref,
-  setOf,
-} from "../../documents/common.ts";
+import { choice, closed, ids, integer, operationsOf, ref, setOf } from "../../documents/common.ts";
 import type { DesignEditing, OptionsReview } from "../designKind.ts";
-import type { ConditionBlockKind, ProgramDesign } from "./document.ts";
+import { editedLists } from "../designLists.ts";
+import { type ConditionBlockKind, type ProgramDesign, programLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 export const programOperations = [
@@ -39,19 +31,21 @@ export interface ProgramEditorOptions {
   maxTransitions?: number;
 }
 
+const { outputs, variables, states, transitions } = programLists;
+
 /** How lessons let learners edit designs of the kind `program`. */
 export const programEditing: DesignEditing<ProgramDesign, ProgramEditorOptions> = {
   operations: programOperations,
-  patch: { states: objects(16), transitions: objects(32), initial: ref("id") },
+  patch: { ...editedLists(programLists), initial: ref("id") },
   schema: {
     programEditor: closed(operationsOf(programOperations), {
       blocks: setOf(choice("input", "rose", "fell", "after", "cmp", "not", "all", "any"), 1, 8),
-      outputs: ids(16),
-      variables: ids(8),
-      fixedStates: ids(16),
-      lockedTransitions: ids(32),
-      maxStates: integer(1, 16),
-      maxTransitions: integer(0, 32),
+      outputs: ids(outputs.most),
+      variables: ids(variables.most),
+      fixedStates: ids(states.most),
+      lockedTransitions: ids(transitions.most),
+      maxStates: integer(states.least, states.most),
+      maxTransitions: integer(0, transitions.most),
     }),
   },
   checkOptions(options: ProgramEditorOptions, start: ProgramDesign, review) {

@@ -1,10 +1,12 @@
 import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import type { StepPayload } from "../../protocol/messages.ts";
 import { RunningDesignEngine } from "../designEngine.ts";
-import { type ProgramDesign, programLimits } from "./document.ts";
+import { type ProgramDesign, programLimits, programLists } from "./document.ts";
 import { ProgramMachine, type ProgramMoment } from "./machine.ts";
 import { requireRunLength } from "./refusals.ts";
 import { validateProgramDesign } from "./validate.ts";
+
+const { inputs, outputs, variables, states, transitions } = programLists;
 
 /** Runs a program with its test and the learner's live inputs. */
 export class AutomationEngine extends RunningDesignEngine<ProgramDesign> {
@@ -21,9 +23,9 @@ export class AutomationEngine extends RunningDesignEngine<ProgramDesign> {
       "live-inputs",
     ],
     limits: {
-      maxStates: programLimits.states,
-      maxTransitions: programLimits.transitions,
-      maxSignals: programLimits.inputs + programLimits.outputs + programLimits.variables,
+      maxStates: states.most,
+      maxTransitions: transitions.most,
+      maxSignals: inputs.most + outputs.most + variables.most,
       maxConditionBlocks: programLimits.conditionNodes,
       maxNesting: programLimits.depth,
       maxOperationsPerTick: programLimits.operationsPerTick,

@@ -8,7 +8,13 @@ import {
   programLimits,
 } from "./document.ts";
 import type { ProgramStop } from "./refusals.ts";
-import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
+import {
+  initialInput,
+  type ProgramSignal,
+  programSignals,
+  signalRange,
+  signalTakes,
+} from "./signals.ts";
 
 /** Values for inputs by id. */
 export type InputValues = Readonly<Record<string, number>>;
@@ -178,7 +184,7 @@ export class ProgramMachine {
       state: states.findIndex(({ id }) => id === this.design.initial),
       enteredTick: 0,
       signals: [
-        ...inputs.map(({ type, min = 0, initial }) => initial ?? (type === "number" ? min : 0)),
+        ...inputs.map(initialInput),
         ...outputs.map(({ type, min = 0, max = 0, initial }) =>
           type === "number" ? (initial ?? Math.min(Math.max(0, min), max)) : (initial ?? 0),
         ),

@@ -1,6 +1,7 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
+import { frozenLists, type ListName, listNames } from "../designLists.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
 import {
   type ConditionBlockKind,
@@ -9,7 +10,7 @@ import {
   type ProgramCondition,
   type ProgramDesign,
   programDefinitions,
-  programLimits,
+  programLists,
 } from "./document.ts";
 import { type ProgramEditorOptions, type ProgramOperation, programEditing } from "./editing.ts";
 import type { ProgramRefusal } from "./refusals.ts";
@@ -17,17 +18,20 @@ import { validateProgramDesign } from "./validate.ts";
 
 const fieldUnits = unitTable({ t: "s", after: "s", x: "1", y: "1" });
 const runUnits = unitTable({ transitions: "1", state_index: "1", ticks: "1", time: "s" });
-const inputUnits = unitTable({ input: "1", input_rises: "1" });
-const outputUnits = unitTable({
-  output: "1",
-  output_changes: "1",
-  output_on_time: "s",
-  output_first_on: "s",
-});
-const variableUnits = unitTable({ var: "1" });
-const stateUnits = unitTable({ in_state: "1", entered: "1", time_in: "s", first_entered: "s" });
-const transitionUnits = unitTable({ fired: "1" });
-const monitorUnits = unitTable({ monitor: "s", monitor_first: "s" });
+/** The values that are reported of each thing of a list. */
+const thingUnits: Readonly<Record<ListName<ProgramDesign>, ReadonlyMap<string, string>>> = {
+  inputs: unitTable({ input: "1", input_rises: "1" }),
+  outputs: unitTable({
+    output: "1",
+    output_changes: "1",
+    output_on_time: "s",
+    output_first_on: "s",
+  }),
+  variables: unitTable({ var: "1" }),
+  states: unitTable({ in_state: "1", entered: "1", time_in: "s", first_entered: "s" }),
+  transitions: unitTable({ fired: "1" }),
+  monitors: unitTable({ monitor: "s", monitor_first: "s" }),
+};
 
 /** How the laboratory handles designs of the kind `program`. */
 export const programRules: DesignKindRules<ProgramDesign, ProgramEditorOptions> = {
@@ -48,14 +52,11 @@ export function programLiveInputs({ inputs = [] }: ProgramDesign): string[] {
 
 /** The unit of a value that a running program reports. Robots report their program's values too. */
 export function programValueUnit(design: ProgramDesign, key: string): DesignValueInfo | null {
-  return findValueUnit(key, runUnits, [
-    { units: inputUnits, applyTo: id => hasId(design.inputs, id) },
-    { units: outputUnits, applyTo: id => hasId(design.outputs, id) },
-    { units: variableUnits, applyTo: id => hasId(design.variables, id) },
-    { units: stateUnits, applyTo: id => hasId(design.states, id) },
-    { units: transitionUnits, applyTo: id => hasId(design.transitions, id) },
-    { units: monitorUnits, applyTo: id => hasId(design.monitors, id) },
-  ]);
+  const things = listNames(programLists).map(list => ({
+    units: thingUnits[list],
+    applyTo: (id: string) => hasId(design[list], id),
+  }));
+  return findValueUnit(key, runUnits, things);
 }
 
 /** The kinds of block that a condition is made of, in the order in which they first occur. */
@@ -78,26 +79,26 @@ export function programEditProblems(
   task: ProgramEditorOptions,
 ): ProgramRefusal[] {
   const offer = new ProgramOffer(lesson, task);
-  const states = stateProblems(lesson, edited, task, offer);
-  const transitions = transitionProblems(lesson, edited, task, offer);
   const problems: ProgramRefusal[] = [
     ...frozenMemberProblems(lesson, edited, [
-      "kind",
-      "schemaVersion",
-      "inputs",
-      "outputs",
-      "variables",
-      "monitors",
-      "test",
+      ...(["kind", "schemaVersion", "test"] as const),
+      ...frozenLists(programLists),
     ]),
-    ...states,
-    ...transitions,
+    ...Object.values(partProblems).flatMap(find => find(lesson, edited, task, offer)),
   ];
   if (edited.initial !== lesson.initial && !offer.allows("initial")) {
     problems.push(notOffered("the initial state cannot be changed in this task"));
   }
   return problems;
 }
+
+/** What is said to a change in each of the lists that learners edit. */
+const partProblems: Readonly<
+  Record<
+    Exclude<ListName<ProgramDesign>, "inputs" | "outputs" | "variables" | "monitors">,
+    typeof stateProblems
+  >
+> = { states: stateProblems, transitions: transitionProblems };
 
 /** The operations, blocks and signals that the task offers. */
 class ProgramOffer {
@@ -187,7 +188,7 @@ function stateProblems(
     }
     problems.push(...offer.actionProblems(`state '${id}'`, entry));
   }
-  if (edited.states.length > (task.maxStates ?? programLimits.states)) {
+  if (edited.states.length > (task.maxStates ?? programLists.states.most)) {
     problems.push(refusal("more states than the task allows", "taskFull"));
   }
   return problems;
@@ -239,7 +240,7 @@ function transitionProblems(
     }
     problems.push(...offer.actionProblems(where, actions));
   }
-  if (edited.transitions.length > (task.maxTransitions ?? programLimits.transitions)) {
+  if (edited.transitions.length > (task.maxTransitions ?? programLists.transitions.most)) {
     problems.push(refusal("more transitions than the task allows", "taskFull"));
   }
   return problems;

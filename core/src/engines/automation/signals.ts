@@ -24,6 +24,10 @@ export function programSignals(design: ProgramDesign): Map<string, ProgramSignal
   return signals;
 }
 
+/** The value of an input until the world sets it. */
+export const initialInput = ({ type, min = 0, initial }: ProgramInput): number =>
+  initial ?? (type === "number" ? min : 0);
+
 /** Whether a signal can have this value. Only the type `number` allows fractions. */
 export function signalTakes({ type, min, max }: ProgramSignal, value: number): boolean {
   return value >= min && value <= max && (type === "number" || Number.isInteger(value));

@@ -1,4 +1,5 @@
-import { inRange, outside, requireLists, takeId, type ValueRange } from "../designChecks.ts";
+import { inRange, outside, takeId, type ValueRange } from "../designChecks.ts";
+import { fromEachThing, type ListName, requireDesignLists } from "../designLists.ts";
 import {
   type ProgramAction,
   type ProgramCondition,
@@ -7,10 +8,13 @@ import {
   type ProgramOperand,
   type ProgramOutput,
   programLimits,
+  programLists,
 } from "./document.ts";
 import { refuseProgram } from "./refusals.ts";
 import { type ProgramSignal, programSignals, signalRange, signalTakes } from "./signals.ts";
 
+/** The lists of what conditions and actions name. */
+type SignalList = "inputs" | "outputs" | "variables";
 type Signals = ReadonlyMap<string, ProgramSignal>;
 
 const numberRange: ValueRange = [-programLimits.intRange, programLimits.intRange];
@@ -23,27 +27,27 @@ export function validateProgramDesign(design: ProgramDesign): void {
   if (typeof design !== "object" || design?.kind !== "program") {
     refuseProgram("the design is not a program", "kind");
   }
-  const { inputs = [], outputs, variables = [], states, transitions, monitors = [] } = design;
-  requireLists({ inputs, outputs, variables, states, transitions, monitors }, programLimits);
-  checkSignals(inputs, outputs, variables);
+  requireDesignLists(design, programLists);
+  checkSignals(design);
 
   const signals = programSignals(design);
   const stateIds = new Set<string>();
   const stateNames = new Set(signals.keys());
-  states.forEach((state, i) => {
-    const place = `states/${i}`;
-    takeId(stateNames, state, "state ids must be unique names", place);
-    const { id, x, y, label, entry = [] } = state;
-    stateIds.add(id);
-    if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
-      refuseProgram("a state needs its place (x, y)", place, "outside");
-    }
-    if (label !== undefined && (typeof label !== "string" || !/^[^<>]{0,24}$/u.test(label))) {
-      refuseProgram("a label is plain text of at most 24 characters", `${place}/label`);
-    }
-    checkActions(entry, signals, `${place}/entry`);
+  fromEachThing<ProgramDesign, void, "states">(design, {
+    states(state, place) {
+      takeId(stateNames, state, "state ids must be unique names", place);
+      const { id, x, y, label, entry = [] } = state;
+      stateIds.add(id);
+      if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
+        refuseProgram("a state needs its place (x, y)", place, "outside");
+      }
+      if (label !== undefined && (typeof label !== "string" || !/^[^<>]{0,24}$/u.test(label))) {
+        refuseProgram("a label is plain text of at most 24 characters", `${place}/label`);
+      }
+      checkActions(entry, signals, `${place}/entry`);
+    },
   });
-  if (states.length === 0)
+  if (stateIds.size === 0)
     refuseProgram("a program needs at least one state", "states", "needsOne");
   if (!stateIds.has(design.initial)) {
     const refusal = `the initial state '${design.initial}' does not exist`;
@@ -51,33 +55,33 @@ export function validateProgramDesign(design: ProgramDesign): void {
   }
 
   const transitionIds = new Set<string>();
-  transitions.forEach((transition, i) => {
-    const place = `transitions/${i}`;
-    takeId(transitionIds, transition, "transition ids must be unique names", place);
-    const { id, from, to, when, do: actions = [] } = transition;
-    if (!stateIds.has(from) || !stateIds.has(to)) {
-      refuseProgram(`transition '${id}' must join existing states`, place, "missing");
-    }
-    checkCondition(when, signals, `${place}/when`, id);
-    checkActions(actions, signals, `${place}/do`);
-  });
-
-  const monitorNames = new Set([...stateIds, ...transitionIds]);
-  monitors.forEach((monitor, i) => {
-    const place = `monitors/${i}`;
-    takeId(monitorNames, monitor, "monitor ids must be unique names", place);
-    checkCondition(monitor.when, signals, `${place}/when`);
-  });
+  const monitorNames = new Set(stateIds);
+  fromEachThing<ProgramDesign, void, Exclude<ListName<ProgramDesign>, SignalList | "states">>(
+    design,
+    {
+      transitions(transition, place) {
+        takeId(transitionIds, transition, "transition ids must be unique names", place);
+        const { id, from, to, when, do: actions = [] } = transition;
+        monitorNames.add(id);
+        if (!stateIds.has(from) || !stateIds.has(to)) {
+          refuseProgram(`transition '${id}' must join existing states`, place, "missing");
+        }
+        checkCondition(when, signals, `${place}/when`, id);
+        checkActions(actions, signals, `${place}/do`);
+      },
+      monitors(monitor, place) {
+        takeId(monitorNames, monitor, "monitor ids must be unique names", place);
+        checkCondition(monitor.when, signals, `${place}/when`);
+      },
+    },
+  );
   checkTest(design, signals);
 }
 
-function checkSignals(
-  inputs: ProgramInput[],
-  outputs: ProgramOutput[],
-  variables: NonNullable<ProgramDesign["variables"]>,
-): void {
+function checkSignals(design: ProgramDesign): void {
   const taken = new Set<string>();
-  const idRefusal = "ids must be unique names (a-z, 0-9, _)";
+  const take = (signal: { id: string }, place: string) =>
+    takeId(taken, signal, "ids must be unique names (a-z, 0-9, _)", place);
   const checkBounds = (signal: ProgramInput | ProgramOutput, noun: string, place: string) => {
     const { type, min, max, initial } = signal;
     const numeric = type === "number";
@@ -94,36 +98,35 @@ function checkSignals(
     }
   };
 
-  inputs.forEach((input, i) => {
-    const place = `inputs/${i}`;
-    takeId(taken, input, idRefusal, place);
-    if (!["bool", "event", "number"].includes(input.type)) {
-      refuseProgram("an input is bool, event or number", `${place}/type`);
-    }
-    checkBounds(input, "input", place);
-  });
-  outputs.forEach((output, i) => {
-    const place = `outputs/${i}`;
-    takeId(taken, output, idRefusal, place);
-    if (!["bool", "number"].includes(output.type)) {
-      refuseProgram("an output is bool or number", `${place}/type`);
-    }
-    checkBounds(output, "output", place);
-  });
-  variables.forEach((variable, i) => {
-    const place = `variables/${i}`;
-    takeId(taken, variable, idRefusal, place);
-    const { min, max, initial } = variable;
-    const whole = [min, max, initial].every(
-      bound => Number.isInteger(bound) && inRange(bound, numberRange),
-    );
-    if (!whole || min >= max || initial < min || initial > max) {
-      refuseProgram(
-        "a variable needs integer min < max and an initial value between them",
-        place,
-        "minBelowMax",
+  fromEachThing<ProgramDesign, void, SignalList>(design, {
+    inputs(input, place) {
+      take(input, place);
+      if (!["bool", "event", "number"].includes(input.type)) {
+        refuseProgram("an input is bool, event or number", `${place}/type`);
+      }
+      checkBounds(input, "input", place);
+    },
+    outputs(output, place) {
+      take(output, place);
+      if (!["bool", "number"].includes(output.type)) {
+        refuseProgram("an output is bool or number", `${place}/type`);
+      }
+      checkBounds(output, "output", place);
+    },
+    variables(variable, place) {
+      take(variable, place);
+      const { min, max, initial } = variable;
+      const whole = [min, max, initial].every(
+        bound => Number.isInteger(bound) && inRange(bound, numberRange),
       );
-    }
+      if (!whole || min >= max || initial < min || initial > max) {
+        refuseProgram(
+          "a variable needs integer min < max and an initial value between them",
+          place,
+          "minBelowMax",
+        );
+      }
+    },
   });
 }
 

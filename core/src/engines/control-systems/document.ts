@@ -1,12 +1,5 @@
-import {
-  boolean,
-  choice,
-  closed,
-  constant,
-  listOf,
-  type Members,
-  ref,
-} from "../../documents/common.ts";
+import { boolean, choice, closed, constant, type Members, ref } from "../../documents/common.ts";
+import { type DesignLists, listMembers } from "../designLists.ts";
 
 /**
  * One sampled feedback loop: a plant, its sensor, controller and actuator, the set value over time
@@ -93,11 +86,23 @@ export interface ControlDisturbance {
 }
 
 export const controlLimits = {
-  setpoint: 8,
-  disturbances: 8,
   /** Seconds of a run. */
   duration: 1200,
 } as const;
+
+export const controlLists = {
+  setpoint: { item: closed({ t: ref("num"), value: ref("num") }), least: 1, most: 8 },
+  disturbances: {
+    item: closed(
+      { t: ref("num"), value: ref("num"), at: choice("input", "output") },
+      { nameKey: ref("localeKey") },
+    ),
+    most: 8,
+    optional: true,
+  },
+} as const satisfies DesignLists<ControlDesign>;
+
+const lists = listMembers(controlLists);
 
 /** The `control` definition of the design schema. */
 export const controlDefinitions: Members = {
@@ -135,17 +140,8 @@ export const controlDefinitions: Members = {
         },
       ),
       actuator: closed({ min: ref("num"), max: ref("num") }, { rate: ref("num") }),
-      setpoint: listOf(closed({ t: ref("num"), value: ref("num") }), 1, controlLimits.setpoint),
+      ...lists.required,
     },
-    {
-      disturbances: listOf(
-        closed(
-          { t: ref("num"), value: ref("num"), at: choice("input", "output") },
-          { nameKey: ref("localeKey") },
-        ),
-        0,
-        controlLimits.disturbances,
-      ),
-    },
+    lists.optional,
   ),
 };

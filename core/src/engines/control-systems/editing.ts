@@ -4,15 +4,20 @@ import {
   closed,
   listOf,
   number,
-  objects,
   operationsOf,
   ref,
   setOf,
   tupleOf,
 } from "../../documents/common.ts";
 import type { DesignEditing } from "../designKind.ts";
+import { editedLists } from "../designLists.ts";
 import { isOffered } from "../editRules.ts";
-import type { ControlDesign, ControlDisturbance, ControllerType } from "./document.ts";
+import {
+  type ControlDesign,
+  type ControlDisturbance,
+  type ControllerType,
+  controlLists,
+} from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const controlOperations = [
@@ -51,8 +56,7 @@ export const controlEditing: DesignEditing<ControlDesign, ControlEditorOptions> 
     controller: anyObject,
     actuator: anyObject,
     sensor: anyObject,
-    setpoint: objects(8),
-    disturbances: objects(8),
+    ...editedLists(controlLists),
     plant: anyObject,
   },
   schema: {

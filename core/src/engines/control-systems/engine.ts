@@ -1,6 +1,6 @@
 import { describeEngine } from "../../protocol/engine.ts";
 import { RunningDesignEngine, requireRunWithin, requireTimestepUpTo } from "../designEngine.ts";
-import { type ControlDesign, controlLimits } from "./document.ts";
+import { type ControlDesign, controlLimits, controlLists } from "./document.ts";
 import { ControlLoop, type SavedLoop } from "./loop.ts";
 import { refuseControl } from "./refusals.ts";
 import { validateControlDesign } from "./validate.ts";
@@ -26,8 +26,8 @@ export class ControlSystemsEngine extends RunningDesignEngine<ControlDesign> {
       "disturbances",
     ],
     limits: {
-      maxSetpointSteps: controlLimits.setpoint,
-      maxDisturbances: controlLimits.disturbances,
+      maxSetpointSteps: controlLists.setpoint.most,
+      maxDisturbances: controlLists.disturbances.most,
       maxDurationSeconds: controlLimits.duration,
     },
   });

@@ -1,6 +1,7 @@
 import { notOffered } from "../../protocol/refusal.ts";
 import { unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
+import type { ListName } from "../designLists.ts";
 import { changedMembers, frozenMemberProblems, memberProblem, sameValue } from "../editRules.ts";
 import { type ControlDesign, controlDefinitions, plantQuantityUnits } from "./document.ts";
 import { type ControlEditorOptions, type ControlSetting, controlEditing } from "./editing.ts";
@@ -143,33 +144,47 @@ function controlEditProblems(
     problems.push(notOffered("the sample time cannot be set to this in this task"));
   }
 
-  if (!sameValue(lesson.setpoint, edited.setpoint)) {
+  return [
+    ...problems,
+    ...Object.values(listProblems).flatMap(problemsOf => problemsOf(lesson, edited, task)),
+  ];
+}
+
+/** What the lesson's task says to a change in each list. */
+const listProblems: Readonly<
+  Record<
+    ListName<ControlDesign>,
+    (lesson: ControlDesign, edited: ControlDesign, task: ControlEditorOptions) => ControlRefusal[]
+  >
+> = {
+  setpoint(lesson, edited, task) {
+    if (sameValue(lesson.setpoint, edited.setpoint)) return [];
+    if (!task.operations.includes("setpoint")) {
+      return [notOffered("the set point cannot be changed in this task")];
+    }
     const [before, after] = [lesson.setpoint ?? [], edited.setpoint ?? []];
-    const changedSteps = after.filter((step, i) => !sameValue(step, before[i]));
     const sameTimes = sameValue(
       before.map(({ t }) => t),
       after.map(({ t }) => t),
     );
-    if (!allowed.has("setpoint")) {
-      problems.push(notOffered("the set point cannot be changed in this task"));
-    } else if (!sameTimes || !changedSteps.every(({ value }) => offers("setpoint", value))) {
-      problems.push(notOffered("the set point keeps its times and takes values the task offers"));
+    const offered = after
+      .filter((step, i) => !sameValue(step, before[i]))
+      .every(({ value }) => fitsRange(task, "setpoint", value));
+    if (sameTimes && offered) return [];
+    return [notOffered("the set point keeps its times and takes values the task offers")];
+  },
+  disturbances(lesson, edited, task) {
+    if (sameValue(lesson.disturbances, edited.disturbances)) return [];
+    if (!task.operations.includes("disturbance")) {
+      return [notOffered("the disturbances cannot be changed in this task")];
     }
-  }
-
-  if (!sameValue(lesson.disturbances, edited.disturbances)) {
     const offered = [...(lesson.disturbances ?? []), ...(task.disturbances ?? [])];
     const known = (edited.disturbances ?? []).every(disturbance =>
       offered.some(choice => sameValue(choice, disturbance)),
     );
-    if (!allowed.has("disturbance")) {
-      problems.push(notOffered("the disturbances cannot be changed in this task"));
-    } else if (!known) {
-      problems.push(notOffered("a disturbance the task does not offer"));
-    }
-  }
-  return problems;
-}
+    return known ? [] : [notOffered("a disturbance the task does not offer")];
+  },
+};
 
 /** Whether a value lies on the steps of the setting's range; without a range any value fits. */
 function fitsRange(task: ControlEditorOptions, setting: ControlSetting, value: unknown): boolean {

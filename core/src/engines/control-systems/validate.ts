@@ -1,8 +1,10 @@
-import { inRange, outside, requireRange, type ValueRange } from "../designChecks.ts";
+import { inRange, outside, rangeText, requireRange, type ValueRange } from "../designChecks.ts";
+import { fromEachThing, requireDesignLists } from "../designLists.ts";
 import {
   type ControlDesign,
   type ControlPlant,
   controlLimits,
+  controlLists,
   plantQuantityUnits,
 } from "./document.ts";
 import { refuseControl } from "./refusals.ts";
@@ -16,6 +18,7 @@ const signalRange: ValueRange = [-1e3, 1e3];
 const rateRange: ValueRange = [0.001, 1e6];
 const sampleRange: ValueRange = [0.001, 10];
 const timeRange: ValueRange = [0, controlLimits.duration];
+const stepsRange: ValueRange = [controlLists.setpoint.least, controlLists.setpoint.most];
 const controllerRanges = {
   kp: [0, 1e5],
   ki: [0, 1e5],
@@ -70,54 +73,47 @@ export function validateControlDesign(design: ControlDesign): void {
     );
   }
 
-  const tooMany = (list: unknown, limit: number) => Array.isArray(list) && list.length > limit;
-  if (
-    !Array.isArray(setpoint) ||
-    setpoint.length < 1 ||
-    tooMany(setpoint, controlLimits.setpoint)
-  ) {
+  if (!Array.isArray(setpoint) || !inRange(setpoint.length, stepsRange)) {
     refuseControl(
-      `1 to ${controlLimits.setpoint} set-point steps`,
+      `${rangeText(stepsRange)} set-point steps`,
       "setpoint",
-      { reason: "between", lowest: 1, highest: controlLimits.setpoint },
-      tooMany(setpoint, controlLimits.setpoint) ? "limit_exceeded" : "invalid_design",
+      outside(stepsRange),
+      Array.isArray(setpoint) && setpoint.length > 0 ? "limit_exceeded" : "invalid_design",
     );
   }
-  let previous = -1;
-  setpoint.forEach((step, i) => {
-    const valid = inRange(step?.t, timeRange) && inRange(step.value, outputRange);
-    if (!valid || step.t <= previous) {
-      refuseControl(
-        "set-point steps are in time order, each with a value",
-        `setpoint/${i}`,
-        valid ? "timeOrder" : "value",
-      );
-    }
-    previous = step.t;
-  });
-  if (setpoint[0]!.t !== 0)
-    refuseControl("the set point starts at time 0", "setpoint/0/t", "timeOrder");
-
-  if (!Array.isArray(disturbances) || tooMany(disturbances, controlLimits.disturbances)) {
+  const { most } = controlLists.disturbances;
+  if (!Array.isArray(disturbances) || disturbances.length > most) {
     refuseControl(
-      `at most ${controlLimits.disturbances} disturbances`,
+      `at most ${most} disturbances`,
       "disturbances",
-      { reason: "tooMany", most: controlLimits.disturbances },
+      { reason: "tooMany", most },
       Array.isArray(disturbances) ? "limit_exceeded" : "invalid_design",
     );
   }
-  disturbances.forEach((disturbance, i) => {
-    const { t, value, at } = disturbance ?? {};
-    if (
-      !inRange(t, timeRange) ||
-      !inRange(value, outputRange) ||
-      !["input", "output"].includes(at)
-    ) {
-      refuseControl(
-        "a disturbance has a time, a value and acts at the plant's input or output",
-        `disturbances/${i}`,
-      );
-    }
+  requireDesignLists(design, controlLists);
+  let previous = -1;
+  fromEachThing<ControlDesign, void>(design, {
+    setpoint(step, place) {
+      const valid = inRange(step?.t, timeRange) && inRange(step.value, outputRange);
+      if (!valid || step.t <= previous) {
+        const refusal = "set-point steps are in time order, each with a value";
+        refuseControl(refusal, place, valid ? "timeOrder" : "value");
+      }
+      if (previous < 0 && step.t !== 0) {
+        refuseControl("the set point starts at time 0", `${place}/t`, "timeOrder");
+      }
+      previous = step.t;
+    },
+    disturbances(disturbance, place) {
+      const { t, value, at } = disturbance ?? {};
+      const timed = inRange(t, timeRange) && inRange(value, outputRange);
+      if (!timed || !["input", "output"].includes(at)) {
+        refuseControl(
+          "a disturbance has a time, a value and acts at the plant's input or output",
+          place,
+        );
+      }
+    },
   });
 }
 

@@ -1,4 +1,5 @@
-import type { CopperLayer, PcbDesign, PcbTrace, PcbVia } from "./document.ts";
+import { fromEachThing } from "../designLists.ts";
+import type { CopperLayer, PcbDesign, PcbPlacedList, PcbTrace, PcbVia } from "./document.ts";
 import type { BoardPad } from "./placement.ts";
 
 export interface Box {
@@ -57,30 +58,32 @@ export function boardCopper(
     return boxAround(forms);
   };
 
-  for (const pad of pads) {
-    const form =
-      pad.shape === "round"
-        ? disc(pad.x, pad.y, pad.w / 2)
-        : rectangle(pad.x, pad.y, pad.w / 2, pad.h / 2);
-    const onLayers = pad.layers.filter(layer => layers.includes(layer));
-    items.push({ ref: pad.ref, box: lay([form], onLayers), pad });
-  }
-  for (const trace of design.traces) {
-    const { points, width } = trace;
-    const segments: CopperForm[] = [];
-    for (let i = 1; i < points.length; i++) {
-      segments.push(capsule(points[i - 1]!, points[i]!, width / 2));
-    }
-    items.push({ ref: trace.id, box: lay(segments, [trace.layer]), trace });
-  }
-  for (const via of design.vias) {
-    const form = disc(via.x, via.y, via.diameter / 2);
-    items.push({
-      ref: via.id,
-      box: lay([form], layers.includes("bottom") ? ["top", "bottom"] : ["top"]),
-      via,
-    });
-  }
+  fromEachThing<PcbDesign, void, PcbPlacedList>(design, {
+    components({ id }) {
+      for (const pad of pads) {
+        if (pad.component !== id) continue;
+        const form =
+          pad.shape === "round"
+            ? disc(pad.x, pad.y, pad.w / 2)
+            : rectangle(pad.x, pad.y, pad.w / 2, pad.h / 2);
+        const onLayers = pad.layers.filter(layer => layers.includes(layer));
+        items.push({ ref: pad.ref, box: lay([form], onLayers), pad });
+      }
+    },
+    traces(trace) {
+      const { id, points, width, layer } = trace;
+      const segments: CopperForm[] = [];
+      for (let i = 1; i < points.length; i++) {
+        segments.push(capsule(points[i - 1]!, points[i]!, width / 2));
+      }
+      items.push({ ref: id, box: lay(segments, [layer]), trace });
+    },
+    vias(via) {
+      const form = disc(via.x, via.y, via.diameter / 2);
+      const onLayers: CopperLayer[] = layers.includes("bottom") ? ["top", "bottom"] : ["top"];
+      items.push({ ref: via.id, box: lay([form], onLayers), via });
+    },
+  });
   return { items, shapes };
 }
 

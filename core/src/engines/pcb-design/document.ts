@@ -12,6 +12,7 @@ import {
   text,
   tupleOf,
 } from "../../documents/common.ts";
+import { type DesignLists, type ListName, listMembers, listNames } from "../designLists.ts";
 
 export type CopperLayer = "top" | "bottom";
 
@@ -100,22 +101,31 @@ export interface PcbVia {
 export const pcbLimits = {
   /** Millimetres along each side. */
   board: 200,
-  footprints: 32,
   padsPerFootprint: 64,
-  components: 64,
   /** On the whole board. */
   pads: 512,
-  nets: 128,
   padsPerNet: 64,
-  traces: 256,
   pointsPerTrace: 64,
   /** On the whole board. */
   segments: 2048,
-  vias: 128,
   /** Issues and airwires that a check's report lists; its counts include the rest. */
   issues: 256,
   airwires: 512,
 } as const;
+
+export const pcbLists = {
+  footprints: { item: ref("pcbFootprint"), least: 1, most: 32, frozen: true },
+  components: { item: ref("pcbComponent"), least: 1, most: 64 },
+  nets: { item: ref("pcbNet"), most: 128, frozen: true },
+  traces: { item: ref("pcbTrace"), most: 256 },
+  vias: { item: ref("pcbVia"), most: 128 },
+} as const satisfies DesignLists<PcbDesign>;
+
+/** The lists of what lies on the board, which learners edit. Their things share one set of ids. */
+export type PcbPlacedList = Exclude<ListName<PcbDesign>, "footprints" | "nets">;
+export const pcbPlacedLists = listNames(pcbLists).filter(
+  (name): name is PcbPlacedList => name !== "footprints" && name !== "nets",
+);
 
 const id = ref("id");
 const layer = choice("top", "bottom");
@@ -135,11 +145,7 @@ export const pcbDefinitions: Members = {
       minViaDrill: size,
       minAnnularRing: size,
     }),
-    footprints: listOf(ref("pcbFootprint"), 1, pcbLimits.footprints),
-    components: listOf(ref("pcbComponent"), 1, pcbLimits.components),
-    nets: listOf(ref("pcbNet"), 0, pcbLimits.nets),
-    traces: listOf(ref("pcbTrace"), 0, pcbLimits.traces),
-    vias: listOf(ref("pcbVia"), 0, pcbLimits.vias),
+    ...listMembers(pcbLists).required,
   }),
   mmPos: oneOf(between(-1000, 1000), ref("paramRef")),
   mmSize: oneOf(above(0, 1000), ref("paramRef")),

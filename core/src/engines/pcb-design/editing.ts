@@ -4,12 +4,12 @@ import {
   choice,
   closed,
   ids,
-  objects,
   operationsOf,
   setOf,
 } from "../../documents/common.ts";
 import type { DesignEditing } from "../designKind.ts";
-import type { CopperLayer, PcbDesign } from "./document.ts";
+import { editedLists } from "../designLists.ts";
+import { type CopperLayer, type PcbDesign, pcbLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const pcbOperations = ["move", "rotate", "route", "delete", "via"] as const;
@@ -32,7 +32,7 @@ export interface PcbEditorOptions {
 /** How lessons let learners edit designs of the kind `pcb`. */
 export const pcbEditing: DesignEditing<PcbDesign, PcbEditorOptions> = {
   operations: pcbOperations,
-  patch: { components: objects(64), traces: objects(256), vias: objects(128) },
+  patch: editedLists(pcbLists),
   schema: {
     pcbEditor: closed(
       {
@@ -42,7 +42,7 @@ export const pcbEditing: DesignEditing<PcbDesign, PcbEditorOptions> = {
       {
         layers: setOf(choice("top", "bottom"), 1, 2),
         via: closed({ drill: above(0, 5), diameter: above(0, 10) }),
-        locked: ids(64),
+        locked: ids(pcbLists.components.most),
         grid: between(0.1, 5),
       },
     ),

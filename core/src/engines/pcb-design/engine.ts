@@ -1,7 +1,7 @@
 import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import { StaticDesignEngine } from "../designEngine.ts";
 import { type BoardCheck, BoardInspection } from "./check.ts";
-import { type PcbDesign, pcbLimits } from "./document.ts";
+import { type PcbDesign, pcbLimits, pcbLists } from "./document.ts";
 import { validatePcbDesign } from "./validate.ts";
 
 /** The engine's report for the drawings and panels of a board. */
@@ -14,11 +14,11 @@ export class PcbEngine extends StaticDesignEngine<PcbDesign> {
     dimensions: [2],
     features: ["drc", "connectivity", "two-layer", "vias", "smd", "through-hole"],
     limits: {
-      maxComponents: pcbLimits.components,
+      maxComponents: pcbLists.components.most,
       maxPads: pcbLimits.pads,
-      maxTraces: pcbLimits.traces,
+      maxTraces: pcbLists.traces.most,
       maxSegments: pcbLimits.segments,
-      maxVias: pcbLimits.vias,
+      maxVias: pcbLists.vias.most,
       maxLayers: 2,
     },
   });

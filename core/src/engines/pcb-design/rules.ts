@@ -1,10 +1,10 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
+import { frozenLists } from "../designLists.ts";
 import { byId, frozenMemberProblems, offersWithin1e9, sameValue } from "../editRules.ts";
-import type { PcbComponent, PcbDesign, PcbVia } from "./document.ts";
-import { pcbDefinitions } from "./document.ts";
-import { type PcbEditorOptions, type PcbOperation, pcbEditing } from "./editing.ts";
+import { type PcbDesign, type PcbPlacedList, pcbDefinitions, pcbLists } from "./document.ts";
+import { type PcbEditorOptions, pcbEditing } from "./editing.ts";
 import { pcbIssueCodes } from "./issues.ts";
 import type { PcbRefusal } from "./refusals.ts";
 import { validatePcbDesign } from "./validate.ts";
@@ -54,131 +54,118 @@ function pcbEditProblems(
   edited: PcbDesign,
   task: PcbEditorOptions,
 ): PcbRefusal[] {
-  const allowed = new Set(task.operations);
   return [
     ...frozenMemberProblems(lesson, edited, [
-      "kind",
-      "schemaVersion",
-      "board",
-      "rules",
-      "footprints",
-      "nets",
+      ...(["kind", "schemaVersion", "board", "rules"] as const),
+      ...frozenLists(pcbLists),
     ]),
-    ...componentProblems(lesson.components, edited.components, task, allowed),
-    ...traceProblems(lesson, edited, task, allowed),
-    ...viaProblems(lesson.vias, edited.vias, task, allowed),
+    ...Object.values(placedProblems).flatMap(find => find(lesson, edited, task)),
   ];
 }
 
-type Operations = ReadonlySet<PcbOperation>;
-
-function componentProblems(
-  lesson: PcbComponent[],
-  edited: PcbComponent[],
-  task: PcbEditorOptions,
-  allowed: Operations,
-): PcbRefusal[] {
-  const problems: PcbRefusal[] = [];
-  const originals = byId(lesson);
-  if (edited.length !== lesson.length || edited.some(({ id }) => !originals.has(id))) {
-    problems.push(notOffered("components cannot be added or removed"));
-  }
-  for (const component of edited) {
-    const { id } = component;
-    const original = originals.get(id);
-    if (!original) continue;
-    const keepsIdentity =
-      component.footprint === original.footprint &&
-      sameValue(component.label, original.label) &&
-      sameValue(component.nameKey, original.nameKey);
-    if (!keepsIdentity) problems.push(notOffered(`component '${id}' keeps its footprint and name`));
-    const moved = component.x !== original.x || component.y !== original.y;
-    const turned = component.rotation !== original.rotation;
-    if ((moved || turned) && task.locked?.includes(id)) {
-      problems.push(refusal(`component '${id}' is locked`, { reason: "lockedPart", part: id }));
+/** What the lesson's task says to a change in each of the lists that learners edit. */
+const placedProblems: Readonly<
+  Record<
+    PcbPlacedList,
+    (lesson: PcbDesign, edited: PcbDesign, task: PcbEditorOptions) => PcbRefusal[]
+  >
+> = {
+  components(lesson, edited, task) {
+    const problems: PcbRefusal[] = [];
+    const allowed = new Set(task.operations);
+    const originals = byId(lesson.components);
+    const { components } = edited;
+    const sameCount = components.length === originals.size;
+    if (!sameCount || components.some(({ id }) => !originals.has(id))) {
+      problems.push(notOffered("components cannot be added or removed"));
     }
-    if (moved && !allowed.has("move")) {
-      problems.push(notOffered("moving components is not part of this task"));
+    for (const component of components) {
+      const { id } = component;
+      const original = originals.get(id);
+      if (!original) continue;
+      const keepsIdentity =
+        component.footprint === original.footprint &&
+        sameValue(component.label, original.label) &&
+        sameValue(component.nameKey, original.nameKey);
+      if (!keepsIdentity)
+        problems.push(notOffered(`component '${id}' keeps its footprint and name`));
+      const moved = component.x !== original.x || component.y !== original.y;
+      const turned = component.rotation !== original.rotation;
+      if ((moved || turned) && task.locked?.includes(id)) {
+        problems.push(refusal(`component '${id}' is locked`, { reason: "lockedPart", part: id }));
+      }
+      if (moved && !allowed.has("move")) {
+        problems.push(notOffered("moving components is not part of this task"));
+      }
+      if (turned && !allowed.has("rotate")) {
+        problems.push(notOffered("turning components is not part of this task"));
+      }
     }
-    if (turned && !allowed.has("rotate")) {
-      problems.push(notOffered("turning components is not part of this task"));
-    }
-  }
-  return problems;
-}
-
-function traceProblems(
-  lesson: PcbDesign,
-  edited: PcbDesign,
-  task: PcbEditorOptions,
-  allowed: Operations,
-): PcbRefusal[] {
-  const problems = removalProblems("trace", lesson.traces, edited.traces, allowed);
-  const originals = byId(lesson.traces);
-  const layers = task.layers ?? lesson.rules.layers;
-  for (const trace of edited.traces) {
-    const { id, width, layer } = trace;
-    const original = originals.get(id);
-    if (original) {
-      if (!sameValue(trace, original)) {
+    return problems;
+  },
+  traces(lesson, edited, task) {
+    const problems = removalProblems("trace", lesson.traces, edited.traces, task);
+    const originals = byId(lesson.traces);
+    const layers = task.layers ?? lesson.rules.layers;
+    for (const trace of edited.traces) {
+      const { id, width, layer } = trace;
+      const original = originals.get(id);
+      if (original) {
+        if (!sameValue(trace, original)) {
+          problems.push(
+            notOffered(
+              `trace '${id}' of the lesson cannot be changed (remove it and draw a new one)`,
+            ),
+          );
+        }
+        continue;
+      }
+      if (!task.operations.includes("route"))
+        problems.push(notOffered("drawing traces is not part of this task"));
+      if (!offersWithin1e9(task.traceWidths, width)) {
+        problems.push(notOffered(`trace '${id}' has width ${width} mm, not one the task offers`));
+      }
+      if (!layers.includes(layer)) {
         problems.push(
-          notOffered(
-            `trace '${id}' of the lesson cannot be changed (remove it and draw a new one)`,
+          refusal(
+            `trace '${id}' is on the ${layer} layer, which this task does not use`,
+            "unusedSide",
           ),
         );
       }
-      continue;
     }
-    if (!allowed.has("route")) problems.push(notOffered("drawing traces is not part of this task"));
-    if (!offersWithin1e9(task.traceWidths, width)) {
-      problems.push(notOffered(`trace '${id}' has width ${width} mm, not one the task offers`));
-    }
-    if (!layers.includes(layer)) {
-      problems.push(
-        refusal(
-          `trace '${id}' is on the ${layer} layer, which this task does not use`,
-          "unusedSide",
-        ),
-      );
-    }
-  }
-  return problems;
-}
-
-function viaProblems(
-  lesson: PcbVia[],
-  edited: PcbVia[],
-  task: PcbEditorOptions,
-  allowed: Operations,
-): PcbRefusal[] {
-  const problems = removalProblems("via", lesson, edited, allowed);
-  const originals = byId(lesson);
-  for (const via of edited) {
-    const { id, drill, diameter } = via;
-    const original = originals.get(id);
-    if (original) {
-      if (!sameValue(via, original)) {
-        problems.push(notOffered(`via '${id}' of the lesson cannot be changed`));
+    return problems;
+  },
+  vias(lesson, edited, task) {
+    const problems = removalProblems("via", lesson.vias, edited.vias, task);
+    const originals = byId(lesson.vias);
+    for (const via of edited.vias) {
+      const { id, drill, diameter } = via;
+      const original = originals.get(id);
+      if (original) {
+        if (!sameValue(via, original)) {
+          problems.push(notOffered(`via '${id}' of the lesson cannot be changed`));
+        }
+      } else if (!task.operations.includes("via") || !task.via) {
+        problems.push(notOffered("placing vias is not part of this task"));
+      } else if (
+        !offersWithin1e9([task.via.drill], drill) ||
+        !offersWithin1e9([task.via.diameter], diameter)
+      ) {
+        problems.push(notOffered(`via '${id}' is not the size the task offers`));
       }
-    } else if (!allowed.has("via") || !task.via) {
-      problems.push(notOffered("placing vias is not part of this task"));
-    } else if (
-      !offersWithin1e9([task.via.drill], drill) ||
-      !offersWithin1e9([task.via.diameter], diameter)
-    ) {
-      problems.push(notOffered(`via '${id}' is not the size the task offers`));
     }
-  }
-  return problems;
-}
+    return problems;
+  },
+};
 
 function removalProblems(
   noun: string,
   lesson: { id: string }[],
   edited: { id: string }[],
-  allowed: Operations,
+  { operations }: PcbEditorOptions,
 ): PcbRefusal[] {
-  if (allowed.has("delete")) return [];
+  if (operations.includes("delete")) return [];
   const kept = byId(edited);
   return lesson
     .filter(({ id }) => !kept.has(id))

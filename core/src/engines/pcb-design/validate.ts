@@ -1,6 +1,14 @@
-import { requireAtMost, requireList, takeId } from "../designChecks.ts";
+import { requireAtMost, takeId } from "../designChecks.ts";
 import { isPositive } from "../designEngine.ts";
-import { type PcbDesign, type PcbFootprint, type PcbRules, pcbLimits } from "./document.ts";
+import { fromEachThing, requireDesignLists } from "../designLists.ts";
+import {
+  type PcbDesign,
+  type PcbFootprint,
+  type PcbRules,
+  type PcbTrace,
+  pcbLimits,
+  pcbLists,
+} from "./document.ts";
 import { refusePcb } from "./refusals.ts";
 
 /**
@@ -25,85 +33,59 @@ export function validatePcbDesign(design: PcbDesign): void {
     );
   }
   checkRules(design.rules);
-  for (const list of ["footprints", "components", "nets", "traces", "vias"] as const) {
-    requireList(design[list], list);
-    requireAtMost(pcbLimits[list], design[list].length, list);
-  }
+  requireDesignLists(design, pcbLists);
 
-  const footprintIds = new Set<string>();
   const padCounts = new Map<string, number>();
-  design.footprints.forEach((footprint, i) => {
-    const place = `footprints/${i}`;
-    takeId(footprintIds, footprint, "footprint ids must be unique", place);
-    checkFootprint(footprint, place);
-    padCounts.set(footprint.id, footprint.pads.length);
-  });
-
-  const partIds = new Set<string>();
-  const partRefusal = "component, trace and via ids must be unique";
-
-  let pads = 0;
-  design.components.forEach((component, i) => {
-    const place = `components/${i}`;
-    takeId(partIds, component, partRefusal, place);
-    const padCount = padCounts.get(component.footprint);
-    if (padCount === undefined) {
-      refusePcb(
-        `footprint '${component.footprint}' does not exist`,
-        `${place}/footprint`,
-        "missing",
-      );
-    }
-    const { x, y, rotation } = component;
-    if (!Number.isFinite(x) || !Number.isFinite(y) || ![0, 90, 180, 270].includes(rotation)) {
-      refusePcb("a component needs finite x, y and a rotation of 0, 90, 180 or 270", place);
-    }
-    pads += padCount;
-  });
-  requireAtMost(pcbLimits.pads, pads, "pads on the board", "components");
-
+  const footprintIds = new Set<string>();
   const netIds = new Set<string>();
-  design.nets.forEach((net, i) => {
-    const place = `nets/${i}`;
-    takeId(netIds, net, "net ids must be unique", place);
-    const listsPads =
-      Array.isArray(net.pads) &&
-      net.pads.length <= pcbLimits.padsPerNet &&
-      net.pads.every(pad => typeof pad === "string" && pad.length <= 73);
-    if (!listsPads) refusePcb("a net lists pad references (component.pad)", `${place}/pads`);
-  });
-
-  let segments = 0;
-  design.traces.forEach((trace, i) => {
-    const place = `traces/${i}`;
-    takeId(partIds, trace, partRefusal, place);
-    const { layer, width, points, net } = trace;
-    if (layer !== "top" && layer !== "bottom") {
-      refusePcb("a trace is on 'top' or 'bottom'", `${place}/layer`);
-    }
-    if (!isPositive(width))
-      refusePcb("a trace width must be positive", `${place}/width`, "positive");
-    if (!Array.isArray(points) || points.length < 2 || !points.every(isPoint)) {
-      refusePcb("a trace has at least two finite points", `${place}/points`);
-    }
-    if (points.length > pcbLimits.pointsPerTrace) {
-      const refusal = `more than ${pcbLimits.pointsPerTrace} points in a trace`;
-      refusePcb(refusal, `${place}/points`, "maxCorners", "limit_exceeded");
-    }
-    if (net !== undefined && !netIds.has(net)) {
-      refusePcb(`net '${net}' does not exist`, `${place}/net`, "missing");
-    }
-    segments += points.length - 1;
-  });
-  requireAtMost(pcbLimits.segments, segments, "trace segments", "traces");
-
-  design.vias.forEach((via, i) => {
-    const place = `vias/${i}`;
-    takeId(partIds, via, partRefusal, place);
-    const { x, y, drill, diameter } = via;
-    if (!isPoint([x, y]) || !isPositive(drill) || !isPositive(diameter)) {
-      refusePcb("a via needs finite x, y and positive drill and diameter", place, "positive");
-    }
+  const placedIds = new Set<string>();
+  const takePlacedId = (thing: { id: string }, place: string) =>
+    takeId(placedIds, thing, "component, trace and via ids must be unique", place);
+  let [pads, segments] = [0, 0];
+  fromEachThing<PcbDesign, void>(design, {
+    footprints(footprint, place) {
+      takeId(footprintIds, footprint, "footprint ids must be unique", place);
+      checkFootprint(footprint, place);
+      padCounts.set(footprint.id, footprint.pads.length);
+    },
+    components(component, place) {
+      takePlacedId(component, place);
+      const { footprint, x, y, rotation } = component;
+      const padCount = padCounts.get(footprint);
+      if (padCount === undefined) {
+        refusePcb(`footprint '${footprint}' does not exist`, `${place}/footprint`, "missing");
+      }
+      if (!isPoint([x, y]) || ![0, 90, 180, 270].includes(rotation)) {
+        refusePcb("a component needs finite x, y and a rotation of 0, 90, 180 or 270", place);
+      }
+      pads += padCount;
+      requireAtMost(pcbLimits.pads, pads, "pads on the board", "components");
+    },
+    nets(net, place) {
+      takeId(netIds, net, "net ids must be unique", place);
+      const listsPads =
+        Array.isArray(net.pads) &&
+        net.pads.length <= pcbLimits.padsPerNet &&
+        net.pads.every(pad => typeof pad === "string" && pad.length <= 73);
+      if (!listsPads) refusePcb("a net lists pad references (component.pad)", `${place}/pads`);
+    },
+    traces(trace, place) {
+      takePlacedId(trace, place);
+      checkTrace(trace, place);
+      const { net, points } = trace;
+      if (net !== undefined && !netIds.has(net)) {
+        refusePcb(`net '${net}' does not exist`, `${place}/net`, "missing");
+      }
+      segments += points.length - 1;
+      requireAtMost(pcbLimits.segments, segments, "trace segments", "traces");
+    },
+    vias(via, place) {
+      takePlacedId(via, place);
+      const { x, y, drill, diameter } = via;
+      if (!isPoint([x, y]) || !isPositive(drill) || !isPositive(diameter)) {
+        refusePcb("a via needs finite x, y and positive drill and diameter", place, "positive");
+      }
+    },
   });
 }
 
@@ -168,6 +150,22 @@ function checkFootprint({ pads, body }: PcbFootprint, place: string): void {
   });
   if (![body?.w, body?.h, body?.height].every(isPositive)) {
     refusePcb("a footprint body needs positive w, h and height", `${place}/body`);
+  }
+}
+
+function checkTrace({ layer, width, points }: PcbTrace, place: string): void {
+  if (layer !== "top" && layer !== "bottom") {
+    refusePcb("a trace is on 'top' or 'bottom'", `${place}/layer`);
+  }
+  if (!isPositive(width)) {
+    refusePcb("a trace width must be positive", `${place}/width`, "positive");
+  }
+  if (!Array.isArray(points) || points.length < 2 || !points.every(isPoint)) {
+    refusePcb("a trace has at least two finite points", `${place}/points`);
+  }
+  if (points.length > pcbLimits.pointsPerTrace) {
+    const refusal = `more than ${pcbLimits.pointsPerTrace} points in a trace`;
+    refusePcb(refusal, `${place}/points`, "maxCorners", "limit_exceeded");
   }
 }
 

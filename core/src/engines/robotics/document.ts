@@ -8,6 +8,7 @@ import {
   tupleOf,
 } from "../../documents/common.ts";
 import type { ProgramDesign } from "../automation/document.ts";
+import { type DesignLists, listMembers } from "../designLists.ts";
 
 /**
  * A two-wheeled robot on a flat field seen from above. Metres, seconds and degrees; x to the right
@@ -78,11 +79,7 @@ export interface RobotLinks {
 export const robotLimits = {
   /** Metres along each side. */
   field: 20,
-  obstacles: 32,
-  lines: 16,
   linePoints: 64,
-  sensors: 8,
-  checkpoints: 8,
   /** The points of the robot's path that a report keeps. */
   trail: 300,
 } as const;
@@ -90,6 +87,21 @@ export const robotLimits = {
 const id = ref("id");
 const num = ref("num");
 const named = { nameKey: ref("localeKey") };
+
+/** The lists of what lies on the field. Their things share one set of ids. */
+export const robotFieldLists = {
+  obstacles: { item: closed({ id, x: num, y: num, w: num, h: num }), most: 32, optional: true },
+  lines: {
+    item: closed({ id, width: num, points: listOf(tupleOf(num, 2), 2, robotLimits.linePoints) }),
+    most: 16,
+    optional: true,
+  },
+  checkpoints: { item: closed({ id, x: num, y: num, r: num }), most: 8, optional: true },
+} as const satisfies DesignLists<RobotField>;
+
+export const robotPartLists = {
+  sensors: { item: ref("rbSensor"), most: 8 },
+} as const satisfies DesignLists<RobotParts>;
 
 export const robotDefinitions: Members = {
   robot: closed({
@@ -103,14 +115,8 @@ export const robotDefinitions: Members = {
   rbField: closed(
     { width: num, height: num },
     {
-      obstacles: listOf(closed({ id, x: num, y: num, w: num, h: num }), 0, robotLimits.obstacles),
-      lines: listOf(
-        closed({ id, width: num, points: listOf(tupleOf(num, 2), 2, robotLimits.linePoints) }),
-        0,
-        robotLimits.lines,
-      ),
+      ...listMembers(robotFieldLists).optional,
       goal: closed({ x: num, y: num, r: num }),
-      checkpoints: listOf(closed({ id, x: num, y: num, r: num }), 0, robotLimits.checkpoints),
     },
   ),
   rbRobot: closed({
@@ -122,7 +128,7 @@ export const robotDefinitions: Members = {
     motors: closed({ maxRpm: num, timeConstant: num }, named),
     battery: closed({ voltage: num, ratedVoltage: num }, named),
     start: closed({ x: num, y: num, heading: num }),
-    sensors: listOf(ref("rbSensor"), 0, robotLimits.sensors),
+    ...listMembers(robotPartLists).required,
   }),
   rbSensor: closed(
     { id, type: choice("distance", "line"), x: num, y: num },
@@ -131,7 +137,7 @@ export const robotDefinitions: Members = {
   rbLinks: closed(
     {},
     {
-      sensors: listOf(closed({ sensor: id, input: id }), 0, robotLimits.sensors),
+      sensors: listOf(closed({ sensor: id, input: id }), 0, robotPartLists.sensors.most),
       motors: listOf(closed({ motor: choice(...motorSides), output: id }), 0, 2),
     },
   ),

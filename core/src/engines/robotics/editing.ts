@@ -2,7 +2,7 @@ import { anyObject, closed, objects, operationsOf, ref } from "../../documents/c
 import { checkProgramLists, type ProgramEditorOptions } from "../automation/editing.ts";
 import type { DesignEditing } from "../designKind.ts";
 import { isOffered } from "../editRules.ts";
-import type { RobotDesign } from "./document.ts";
+import { type RobotDesign, robotPartLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 export const robotOperations = [
@@ -39,7 +39,7 @@ export const robotEditing: DesignEditing<RobotDesign, RobotEditorOptions> = {
       wheels: objects(4, 1),
       motors: objects(4, 1),
       batteries: objects(4, 1),
-      sensors: objects(8, 1),
+      sensors: objects(robotPartLists.sensors.most, 1),
       program: ref("programEditor"),
     }),
   },

@@ -1,9 +1,9 @@
 import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import type { StepPayload } from "../../protocol/messages.ts";
-import { programLimits } from "../automation/document.ts";
+import { programLimits, programLists } from "../automation/document.ts";
 import { requireRunLength } from "../automation/refusals.ts";
 import { RunningDesignEngine } from "../designEngine.ts";
-import { type RobotDesign, robotLimits } from "./document.ts";
+import { type RobotDesign, robotFieldLists, robotPartLists } from "./document.ts";
 import { type RobotMoment, RobotSimulation } from "./simulation.ts";
 import { validateRobotDesign } from "./validate.ts";
 
@@ -22,10 +22,10 @@ export class RoboticsEngine extends RunningDesignEngine<RobotDesign> {
       "checkpoints",
     ],
     limits: {
-      maxSensors: robotLimits.sensors,
-      maxObstacles: robotLimits.obstacles,
-      maxStates: programLimits.states,
-      maxTransitions: programLimits.transitions,
+      maxSensors: robotPartLists.sensors.most,
+      maxObstacles: robotFieldLists.obstacles.most,
+      maxStates: programLists.states.most,
+      maxTransitions: programLists.transitions.most,
       maxDurationSeconds: programLimits.duration,
     },
   });

@@ -2,7 +2,15 @@ import { EngineError } from "../../protocol/engine.ts";
 import { validateProgramDesign } from "../automation/validate.ts";
 import { inRange, outside, takeId } from "../designChecks.ts";
 import { isPositive } from "../designEngine.ts";
-import { type RobotDesign, type RobotField, type RobotParts, robotLimits } from "./document.ts";
+import { type DesignList, fromEachThing, listNames } from "../designLists.ts";
+import {
+  type RobotDesign,
+  type RobotField,
+  type RobotParts,
+  robotFieldLists,
+  robotLimits,
+  robotPartLists,
+} from "./document.ts";
 import { robotBlocked, robotRadius } from "./field.ts";
 import { refuseRobot } from "./refusals.ts";
 import { longestReading } from "./sensors.ts";
@@ -39,49 +47,47 @@ function checkField(field: RobotField): void {
     taken.add(id);
     return true;
   };
-  const { obstacles = [], lines = [], goal, checkpoints = [] } = field;
-
-  requireFew("obstacles", obstacles, "field/obstacles");
-  obstacles.forEach((box, i) => {
-    const { id, x, y, w, h } = box ?? {};
-    // the tolerance allows for the rounding of x + w and y + h
-    const fits = x + w <= width + 1e-9 && y + h <= height + 1e-9;
-    if (!isNewId(id) || !isInside(x, y, field) || !isPositive(w) || !isPositive(h) || !fits) {
-      const refusal = "an obstacle is a box inside the field with a unique id";
-      refuseRobot(refusal, `field/obstacles/${i}`, "outside");
-    }
+  for (const name of listNames(robotFieldLists)) {
+    requireFew("field", name, field[name] ?? [], robotFieldLists[name]);
+  }
+  fromEachThing<RobotField, void>(field, {
+    obstacles(box, place) {
+      const { id, x, y, w, h } = box ?? {};
+      // the tolerance allows for the rounding of x + w and y + h
+      const fits = x + w <= width + 1e-9 && y + h <= height + 1e-9;
+      if (!isNewId(id) || !isInside(x, y, field) || !isPositive(w) || !isPositive(h) || !fits) {
+        const refusal = "an obstacle is a box inside the field with a unique id";
+        refuseRobot(refusal, `field/${place}`, "outside");
+      }
+    },
+    lines(line, place) {
+      const { id, width, points } = line ?? {};
+      const drawn =
+        Array.isArray(points) &&
+        points.length >= 2 &&
+        points.length <= linePoints &&
+        points.every(point => Array.isArray(point) && isInside(point[0], point[1], field));
+      if (!isNewId(id) || !isPositiveUpTo(0.2, width) || !drawn) {
+        const refusal = `a line has a width up to 0.2 m and 2 to ${linePoints} points inside the field`;
+        refuseRobot(refusal, `field/${place}`, "outside");
+      }
+    },
+    checkpoints(checkpoint, place) {
+      const { id, x, y, r } = checkpoint ?? {};
+      if (!isNewId(id) || !isInside(x, y, field) || !isPositiveUpTo(2, r)) {
+        const refusal = "a checkpoint is a circle inside the field with a unique id";
+        refuseRobot(refusal, `field/${place}`, "outside");
+      }
+    },
   });
-
-  requireFew("lines", lines, "field/lines");
-  lines.forEach((line, i) => {
-    const { id, width, points } = line ?? {};
-    const drawn =
-      Array.isArray(points) &&
-      points.length >= 2 &&
-      points.length <= linePoints &&
-      points.every(point => Array.isArray(point) && isInside(point[0], point[1], field));
-    if (!isNewId(id) || !isPositiveUpTo(0.2, width) || !drawn) {
-      const refusal = `a line has a width up to 0.2 m and 2 to ${linePoints} points inside the field`;
-      refuseRobot(refusal, `field/lines/${i}`, "outside");
-    }
-  });
-
+  const { goal } = field;
   if (goal !== undefined && !(isInside(goal?.x, goal?.y, field) && isPositive(goal.r))) {
     refuseRobot("the goal is a circle inside the field", "field/goal", "outside");
   }
-
-  requireFew("checkpoints", checkpoints, "field/checkpoints");
-  checkpoints.forEach((checkpoint, i) => {
-    const { id, x, y, r } = checkpoint ?? {};
-    if (!isNewId(id) || !isInside(x, y, field) || !isPositiveUpTo(2, r)) {
-      const refusal = "a checkpoint is a circle inside the field with a unique id";
-      refuseRobot(refusal, `field/checkpoints/${i}`, "outside");
-    }
-  });
 }
 
 function checkRobot(robot: RobotParts, field: RobotField): void {
-  const { chassis, wheels, motors, battery, start, sensors } = robot ?? {};
+  const { chassis, wheels, motors, battery, start } = robot ?? {};
   const sized = isPositiveUpTo(1, chassis?.length) && isPositiveUpTo(1, chassis.width);
   if (!sized || !isPositive(chassis.mass)) {
     refuseRobot(
@@ -115,30 +121,28 @@ function checkRobot(robot: RobotParts, field: RobotField): void {
     refuseRobot("the robot starts touching a wall or an obstacle", "robot/start", "blockedStart");
   }
 
-  if (!Array.isArray(sensors)) {
-    refuseRobot(`at most ${robotLimits.sensors} sensors`, "robot/sensors", {
-      reason: "tooMany",
-      most: robotLimits.sensors,
-    });
+  for (const name of listNames(robotPartLists)) {
+    requireFew("robot", name, robot[name], robotPartLists[name]);
   }
-  requireFew("sensors", sensors, "robot/sensors");
   const taken = new Set<string>();
-  sensors.forEach((sensor, i) => {
-    const place = `robot/sensors/${i}`;
-    const refusal = "a sensor needs a unique id and a place on the robot";
-    takeId(taken, sensor, refusal, place);
-    const { type, x, y, angle, range } = sensor;
-    if (!inRange(x, [-0.5, 0.5]) || !inRange(y, [-0.5, 0.5])) {
-      refuseRobot(refusal, place, "outside");
-    }
-    const sees = type === "distance" && Number.isFinite(angle) && isPositiveUpTo(10, range);
-    if (type !== "line" && !sees) {
-      refuseRobot(
-        "a sensor is a line sensor or a distance sensor with an angle and a range up to 10 m",
-        place,
-        outside([0, 10]),
-      );
-    }
+  fromEachThing<RobotParts, void>(robot, {
+    sensors(sensor, sensorPlace) {
+      const place = `robot/${sensorPlace}`;
+      const refusal = "a sensor needs a unique id and a place on the robot";
+      takeId(taken, sensor, refusal, place);
+      const { type, x, y, angle, range } = sensor;
+      if (!inRange(x, [-0.5, 0.5]) || !inRange(y, [-0.5, 0.5])) {
+        refuseRobot(refusal, place, "outside");
+      }
+      const sees = type === "distance" && Number.isFinite(angle) && isPositiveUpTo(10, range);
+      if (type !== "line" && !sees) {
+        refuseRobot(
+          "a sensor is a line sensor or a distance sensor with an angle and a range up to 10 m",
+          place,
+          outside([0, 10]),
+        );
+      }
+    },
   });
 }
 
@@ -192,18 +196,19 @@ function checkLinks({ robot, program, links }: RobotDesign): void {
 }
 
 function requireFew(
-  name: "obstacles" | "lines" | "checkpoints" | "sensors",
-  list: readonly unknown[],
-  place: string,
+  owner: "field" | "robot",
+  name: string,
+  list: unknown,
+  { most }: DesignList,
 ): void {
-  const limit = robotLimits[name];
-  if (!(list.length <= limit))
-    refuseRobot(
-      `at most ${limit} ${name}`,
-      place,
-      { reason: "tooMany", most: limit },
-      "limit_exceeded",
-    );
+  const isList = Array.isArray(list);
+  if (isList && list.length <= most) return;
+  refuseRobot(
+    `at most ${most} ${name}`,
+    `${owner}/${name}`,
+    { reason: "tooMany", most },
+    isList ? "limit_exceeded" : "invalid_design",
+  );
 }
 
 function isPositiveUpTo(highest: number, value: unknown): value is number {

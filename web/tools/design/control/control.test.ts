@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ControlDesign } from "../../../../core/src/engines/control-systems/document.ts";
 import type { ControlEditorOptions } from "../../../../core/src/engines/control-systems/editing.ts";
 import { ControlLoop } from "../../../../core/src/engines/control-systems/loop.ts";
+import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
@@ -219,7 +220,7 @@ test("a check says of a time that never came that it didn't, and gives no number
   expect(reason).toBe("Not yet: Settling time: not reached in this run.");
 });
 
-test("nothing of the drawing covers anything else on any stage", () => {
+test("nothing of the drawing covers anything else on any stage, and values stand at their wires", () => {
   for (const [width, height] of [
     [300, 190],
     [560, 700],
@@ -228,7 +229,7 @@ test("nothing of the drawing covers anything else on any stage", () => {
     [1000, 590],
     [1900, 900],
   ] as const) {
-    const { blocks, scope } = loopLayout(width, height, true);
+    const { blocks, scope, wires } = loopLayout(width, height, true);
     const boxes = Object.values(blocks).map(({ x, y, w, h }) => [
       x - w / 2,
       y - h / 2,
@@ -243,6 +244,23 @@ test("nothing of the drawing covers anything else on any stage", () => {
         const apart = x1! <= u0! || u1! <= x0! || y1! <= v0! || v1! <= y0!;
         expect(apart, `${i} at ${width} × ${height}`).toBe(true);
       }
+    }
+    // a value is read as that of the nearest wire
+    for (const { id, label } of wires) {
+      if (!label) continue;
+      const [x, y] = label.at;
+      const first = { start: 0, middle: -20, end: -40 }[label.anchor];
+      const letters = [0, 10, 20, 30, 40].map(along => [x + first + along, y - 4] as const);
+      const gaps = wires.map(wire => ({
+        id: wire.id,
+        gap: Math.min(
+          ...letters.flatMap(letter =>
+            wire.points.slice(1).map((end, i) => distanceToSegment(letter, wire.points[i]!, end)),
+          ),
+        ),
+      }));
+      const nearest = gaps.reduce((best, one) => (one.gap < best.gap ? one : best));
+      expect(nearest.id, `at ${width} × ${height}`).toBe(id);
     }
   }
 });

@@ -3,8 +3,8 @@ import { ControlSystemsEngine } from "../../../../core/src/engines/control-syste
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
 import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
-import { controlColours, controlScene } from "./scene.ts";
-import { controlStops } from "./texts.ts";
+import { controlColours, controlScale, controlScene } from "./scene.ts";
+import { controlStops, heatScaleFormat } from "./texts.ts";
 
 const onStage: DesignKindOnStage = {
   scene: controlScene,
@@ -12,6 +12,8 @@ const onStage: DesignKindOnStage = {
   drawingFirst: ({ plant }: ControlDesign) => plant.quantity !== "level",
   shows: "state",
   colours: (design: ControlDesign, state: ControlReport) => controlColours(design, state),
+  scale: heatScaleFormat,
+  scaleOf: controlScale,
   editorCharts: true,
   refusal: (_pack, _design, refusal, lang) =>
     controlStops(refusal, { lang, name: (_kind, id) => id }),

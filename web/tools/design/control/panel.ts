@@ -30,6 +30,7 @@ import { localUnit } from "../../texts/units.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults, ShownReport } from "../panel.ts";
+import { renderScaleLegend } from "../scaleLegend.ts";
 import { rounded } from "../words.ts";
 import {
   ControlEditModel,
@@ -41,11 +42,12 @@ import { LoopBoard, type LoopWords } from "./loopBoard.ts";
 import type { LoopSignal } from "./loopLayout.ts";
 import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
 import { outputRange, until } from "./loopScope.ts";
-import { controlColours, controlScene } from "./scene.ts";
+import { controlColours, controlScale, controlScene } from "./scene.ts";
 import {
   controlReasons,
   controlStops,
   controlValueLabel,
+  heatScaleFormat,
   percent,
   plantUnit,
   plantValue,
@@ -135,8 +137,22 @@ export class ControlPanel
 
   override showReport(report: ShownReport): void {
     super.showReport(report);
+    const { design } = this.ed;
     const view = this.ui.hostApi?.view();
-    if (view) view.setColors(controlColours(this.ed.design, this.shownState));
+    if (!view) return;
+    view.setColors(controlColours(design, this.shownState));
+    this.showScale(controlScale(design));
+  }
+
+  override unmount(): void {
+    super.unmount();
+    this.showScale(undefined);
+  }
+
+  /** The page's colour scale, which exists only beside a 3D view. */
+  private showScale(scale: ReturnType<typeof controlScale>): void {
+    const legend = this.ui.hostApi ? document.getElementById("scaleLegend") : null;
+    if (legend) renderScaleLegend(legend, scale, this.lang, heatScaleFormat);
   }
 
   // The response

@@ -32,7 +32,10 @@ interface Plant {
   eye: Vector3;
   target: Vector3;
   materials?: VisualMaterial[];
+  /** The height of the ground's surface. */
   floor?: number;
+  /** How deep the ground reaches. */
+  ground?: number;
   /** The plant doesn't move. It shows its state by its colour. */
   still?: boolean;
 }
@@ -47,7 +50,8 @@ export function controlScene(
   report: ControlReport | null = null,
 ): DesignScene {
   const plant = plantOf(design, low, report);
-  const floor = solid("floor", "floor", box(2.4, 0.04, 1.4), [0, plant.floor ?? -0.02, 0]);
+  const { floor: surfaceAt = 0, ground = 0.04 } = plant;
+  const floor = solid("floor", "floor", box(2.4, ground, 1.4), [0, surfaceAt - ground / 2, 0]);
   return designScene({
     materials: [...materials, ...(plant.materials ?? [])],
     ...(plant.still ? {} : { bodies: [{ id: "plant" }] }),
@@ -109,6 +113,10 @@ function plantColours(
   };
 }
 
+/** The temperatures at the ends of the colours of a heated plant; other plants have no scale. */
+export const controlScale = (design: ControlDesign): readonly [number, number] | undefined =>
+  design.plant.quantity === "temperature" ? temperatureScale(design) : undefined;
+
 /** Returns the range of the planned temperatures in steps of 5, with space for an overshoot. */
 function temperatureScale(design: ControlDesign): [low: number, high: number] {
   const planned = [
@@ -129,12 +137,14 @@ function waterTank(max: number, goal: number, low: boolean): Plant {
   return {
     visuals: [
       solid("v_tank", "glass", round(0.32, height), [0, height / 2, 0]),
-      onBody("plant", solid("v_water", "water", round(0.3, 0.02), [0, 0, 0])),
-      onBody("plant", solid("v_float", "part", box(0.08, 0.05, 0.08), [0, 0.03, 0])),
+      // the body is where the surface is: what isn't in the tank stands in the ground
+      onBody("plant", solid("v_water", "water", round(0.3, height), [0, -height / 2, 0])),
+      onBody("plant", solid("v_float", "part", box(0.08, 0.05, 0.08), [0, 0.02, 0])),
       solid("v_target", "target", box(0.75, 0.008, 0.012), [0, goal / 100, 0]),
       solid("v_inflow", "frame", box(0.4, 0.05, 0.05), [-0.45, height + 0.05, 0]),
       solid("v_spout", "frame", box(0.05, 0.19, 0.05), [-0.25, height - 0.02, 0]),
     ],
+    ground: height + 0.04,
     eye: [1.2, 0.9 * height + 0.4, 1.7],
     target: [0, height / 2, 0],
   };
@@ -167,7 +177,7 @@ function turningArm(goal: number): Plant {
       solid("v_pivot", "frame", box(0.06, 0.06, 0.04), [0, 0, 0.06]),
       solid("v_target", "target", box(0.7, 0.008, 0.008), pointer, [0, 0, goal]),
     ],
-    floor: -0.52,
+    floor: -0.5,
     eye: [0.4, 0.4, 1.6],
     target: [0, 0, 0],
   };

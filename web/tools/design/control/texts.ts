@@ -11,6 +11,7 @@ import { controlRules } from "../../../../core/src/engines/control-systems/rules
 import { labText } from "../../../i18n/labTexts.ts";
 import { localUnit, unitSymbol } from "../../texts/units.ts";
 import { reasonWriter } from "../reasons.ts";
+import type { ScaleFormat } from "../scaleLegend.ts";
 import { rounded } from "../words.ts";
 
 export const controlReasons = reasonWriter<ControlReason>({ actuatorLimits: "ctr_limits" });
@@ -36,6 +37,13 @@ export const plantValue = (
 ): string => {
   const unit = plantUnit(design, lang);
   return `${rounded(value, decimals)}${unit === "°" ? "" : " "}${unit}`.trimEnd();
+};
+
+/** The legend for the colours of a heated plant. */
+export const heatScaleFormat: ScaleFormat = {
+  unit: () => "°C",
+  key: "th_scale",
+  fmt: value => `${rounded(value)} °C`,
 };
 
 /** Writes a setting with its unit, or that there is no limit if it is absent. */

@@ -253,11 +253,16 @@ export class PcbPanel
       }`;
   }
 
+  /** What the copper of a trace or a via joins; a class that is guessing isn't told. */
+  private joinedNote(id: string) {
+    return this.answersHidden ? nothing : this.netNote(this.editor?.netOf(id) ?? "");
+  }
+
   private traceFacts(id: string) {
     const trace = this.ed.trace(id);
     if (!trace) return nothing;
     const { width, layer, points } = trace;
-    return html`${this.netNote(this.netOf(id))}
+    return html`${this.joinedNote(id)}
       ${cardNote(
         this.text("pcb_traceInfo", {
           w: rounded(width),
@@ -275,11 +280,7 @@ export class PcbPanel
     const via = this.ed.via(id);
     if (!via) return nothing;
     const size = { d: rounded(via.drill), D: rounded(via.diameter) };
-    return html`${this.netNote(this.netOf(id))}${cardNote(this.text("pcb_viaInfo", size))}`;
-  }
-
-  private netOf(ref: string): string {
-    return this.editor?.netOf(ref) ?? "";
+    return html`${this.joinedNote(id)}${cardNote(this.text("pcb_viaInfo", size))}`;
   }
 
   override results(): PanelResults {

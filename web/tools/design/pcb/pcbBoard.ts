@@ -3,11 +3,11 @@ import type {
   CopperLayer,
   PcbComponent,
   PcbFootprint,
+  PcbPlacedList,
   PcbTrace,
   PcbVia,
 } from "../../../../core/src/engines/pcb-design/document.ts";
 import type { PcbReport } from "../../../../core/src/engines/pcb-design/engine.ts";
-import type { Airwire, DrcIssue } from "../../../../core/src/engines/pcb-design/issues.ts";
 import {
   type BoardPad,
   componentBounds,
@@ -20,14 +20,19 @@ import {
   keyboardPointer,
 } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
+import { middleOf, type Point } from "../../boards/boxes.ts";
 import { drawChanged, drawEach } from "../../boards/drawEach.ts";
-import { chooseLabelBox } from "../../boards/labelRoom.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
 import type { ShownReport } from "../panel.ts";
 import type { Anchor, PcbEditModel } from "./pcbEditModel.ts";
-
-type Point = readonly [x: number, y: number];
+import {
+  boardExtent,
+  layOutBoard,
+  type PcbLayout,
+  type PlacedMark,
+  type PlacedName,
+  type ShownBoard,
+} from "./pcbLayout.ts";
 
 export interface PcbWords extends BoardVoice {
   componentName(id: string): string;
@@ -47,8 +52,6 @@ const padSigns: ReadonlyMap<string, string> = new Map([
 ]);
 /** A pad as it is printed: its number, or the sign of its pole, which every language reads. */
 export const padSign = (pad: string): string => padSigns.get(pad) ?? pad;
-/** Issues without a mark: a missing connection is shown by its airwire. */
-const unmarked: ReadonlySet<string> = new Set(["unrouted_net", "unconnected_pad"]);
 /** Stands for the net of copper that joins several nets. */
 export const shorted = "*";
 
@@ -80,19 +83,9 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     this.fit();
   }
 
-  /** Everything there is to see: the board, and the components and pads that reach beyond it. */
   private get bounds(): [x0: number, y0: number, x1: number, y1: number] {
-    const { design, pads } = this.ed;
-    const boxes = [
-      ...design.components.flatMap(component => componentBounds(design, component) ?? []),
-      ...pads.map(({ x, y, w, h }) => ({ cx: x, cy: y, hw: w / 2, hh: h / 2 })),
-    ];
-    return [
-      Math.min(0, ...boxes.map(({ cx, hw }) => cx - hw)),
-      Math.min(0, ...boxes.map(({ cy, hh }) => cy - hh)),
-      Math.max(design.board.width, ...boxes.map(({ cx, hw }) => cx + hw)),
-      Math.max(design.board.height, ...boxes.map(({ cy, hh }) => cy + hh)),
-    ];
+    const { x0, y0, x1, y1 } = boardExtent(this.ed.design, this.ed.pads);
+    return [x0, y0, x1, y1];
   }
 
   override fit(): void {
@@ -120,10 +113,14 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
 
   // Nets
 
-  /** The net that copper belongs to: `shorted` for several, "" for none. */
+  /**
+   * The net that copper belongs to: `shorted` for several, "" for none. A class that is guessing sees
+   * only what it was drawn for.
+   */
   netOf(ref: string): string {
-    const { ed, found } = this;
-    return entryOf(found?.itemNets, ref) ?? ed.netOfPad(ref) ?? ed.trace(ref)?.net ?? "";
+    const { ed, found, voice } = this;
+    const joined = voice.answersHidden ? undefined : found?.itemNets;
+    return entryOf(joined, ref) ?? ed.netOfPad(ref) ?? ed.trace(ref)?.net ?? "";
   }
 
   /** The net of what is selected or being drawn. */
@@ -243,7 +240,7 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
   /** The middle of a trace's bounding box may lie beside the trace. */
   override extraStops(): KeyboardStop[] {
     return this.ed.design.traces.map(({ id, points }) => {
-      const [x, y] = middleOf(points);
+      const [x, y] = middleOfLine(points);
       return { target: { kind: "trace", id }, x, y };
     });
   }
@@ -383,6 +380,22 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       const footprint = footprints.get(component.footprint);
       return footprint ? [{ component, footprint }] : [];
     });
+    // `below` lies under the copper of the top side
+    const placed: Readonly<Record<PcbPlacedList, { below?: unknown; above: unknown }>> = {
+      traces: {
+        below: [
+          drawEach(traces, trace => this.drawReach(trace)),
+          drawEach(on("bottom"), trace => this.drawTrace(trace, net)),
+        ],
+        above: drawEach(on("top"), trace => this.drawTrace(trace, net)),
+      },
+      components: {
+        below: bodies.map(({ component, footprint }) => this.drawBody(component, footprint)),
+        above: ed.pads.map(pad => this.drawPad(pad, net)),
+      },
+      vias: { above: drawEach(vias, via => this.drawVia(via, net)) },
+    };
+    const { names, airwires, marks } = this.layOut();
     this.root.classList.toggle("tracing", net !== "");
     render(
       svg`
@@ -390,18 +403,32 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
         ${ed.model.frozen ? nothing : this.gridDots(ed.grid, 0.4, 0.4, width - 0.8, height - 0.8)}
         <rect class="pcb-edge" x=${edge} y=${edge} width=${Math.max(0, width - 2 * edge)}
           height=${Math.max(0, height - 2 * edge)} />
-        ${drawEach(traces, trace => this.drawReach(trace))}
-        ${drawEach(on("bottom"), trace => this.drawTrace(trace, net))}
-        ${bodies.map(({ component, footprint }) => this.drawBody(component, footprint))}
-        ${drawEach(on("top"), trace => this.drawTrace(trace, net))}
-        ${ed.pads.map(pad => this.drawPad(pad, net))}
-        ${drawEach(vias, via => this.drawVia(via, net))}
-        ${this.drawNames()}
-        ${(this.found?.airwires ?? []).map(wire => this.drawAirwire(wire, net))}
-        ${this.drawMarks()}`,
+        ${Object.values(placed).map(({ below = nothing }) => below)}
+        ${Object.values(placed).map(({ above }) => above)}
+        ${names.placed.map(name => this.drawName(name, names.size))}
+        ${airwires.map(
+          ({ net: joined, from, to }) => svg`<line class=${joined === net ? "air lit" : "air"}
+            data-air=${joined} x1=${from[0]} y1=${from[1]} x2=${to[0]} y2=${to[1]} />`,
+        )}
+        ${marks.map(mark => this.drawMark(mark))}`,
       this.layers.get("pcb")!,
     );
     this.drawRoute();
+  }
+
+  private layOut(): PcbLayout {
+    const { ed, found, report, voice } = this;
+    const { state, checked } = report;
+    // who builds has to know what belongs together; of a finished board it is an answer
+    const guessed = voice.answersHidden && ed.model.frozen;
+    const shown: ShownBoard = {
+      design: ed.design,
+      pads: ed.pads,
+      airwires: guessed ? [] : (found?.airwires ?? []),
+      issues: checked && state ? state.issues : [],
+      nameOf: id => this.words.componentName(id),
+    };
+    return layOutBoard(shown, this.sheet);
   }
 
   /** The classes of copper: whether its net is shown, short-circuited or selected. */
@@ -523,100 +550,23 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     </g>`;
   }
 
-  /**
-   * The components' names, inside them or beside them where there is room. Without room the short
-   * designator is shown. When zoomed out there are no names.
-   */
-  private drawNames() {
-    const { ed, words } = this;
-    const size = Math.min(this.px(12), 1.9);
-    if (size < this.px(8)) return nothing;
-    const [x0, y0, x1, y1] = this.bounds;
-    const frame = { x0, y0, x1, y1 };
-    const pads = ed.pads.map(({ x, y, w, h }) => boxAround([x, y], w / 2, h / 2));
-    const bodies = ed.design.components.flatMap(component => {
-      const bounds = componentBounds(ed.design, component);
-      if (!bounds) return [];
-      const { cx, cy, hw, hh } = bounds;
-      return [{ component, bounds, box: boxAround([cx, cy], hw, hh) }];
-    });
-    const copper = ed.design.traces.flatMap(trace => copperBoxes(trace, size));
-    const taken = [...pads, ...bodies.map(({ box }) => box), ...copper];
-    return bodies.map(({ component: { id, label }, bounds, box }) => {
-      const { cx, cy, hw, hh } = bounds;
-      const others = taken.filter(other => other !== box);
-      const placed = (name: string) => {
-        const [w, h] = [0.32 * size * name.length, 0.55 * size];
-        const [aside, over] = [hw + w + 0.4 * size, hh + h + 0.1 * size];
-        const places: Point[] = [
-          [cx, cy - over],
-          [cx, cy + over],
-          [cx - aside, cy],
-          [cx + aside, cy],
-        ];
-        // in a small body the name would hide the body
-        if (w < 0.95 * hw && h < 0.6 * hh) places.unshift([cx, cy]);
-        const boxes = places.map(place => boxAround(place, w, h));
-        const best = chooseLabelBox(boxes, others, frame);
-        const [place = places[0]!, room = box] = [places[best], boxes[best]];
-        const covered = others.reduce((sum, other) => sum + overlap(room, other), 0);
-        return { name, place, room, fits: covered < 0.04 * w * h };
-      };
-      const full = placed(words.componentName(id));
-      const { name, place, room } = full.fits || label === undefined ? full : placed(label);
-      taken.push(room);
-      return svg`<text class="part-name" x=${place[0]} y=${place[1] + 0.36 * size}
-        text-anchor="middle" font-size=${size}>${name}</text>`;
-    });
+  private drawName({ text, room }: PlacedName, size: number) {
+    const [x, y] = middleOf(room);
+    return svg`<text class="part-name" x=${x} y=${y + 0.36 * size}
+      text-anchor="middle" font-size=${size}>${text}</text>`;
   }
 
-  /** A connection that is missing, between the places where its pads are now. */
-  private drawAirwire({ net, from, to }: Airwire, shown: string) {
-    const [a, b] = [this.ed.pad(from), this.ed.pad(to)];
-    if (!a || !b) return nothing;
-    return svg`<line class=${net === shown ? "air lit" : "air"} data-air=${net}
-      x1=${a.x} y1=${a.y} x2=${b.x} y2=${b.y} />`;
-  }
-
-  /**
-   * A ring around each fault with a warning sign beside the ring. Faults at the same place share a sign.
-   */
-  private drawMarks() {
-    const { state, checked } = this.report;
-    if (!checked || !state) return nothing;
-    const r = Math.max(0.6, this.px(9));
-    const sign = this.px(6);
-    const { vb } = this;
-    const frame = { x0: vb.x, y0: vb.y, x1: vb.x + vb.w, y1: vb.y + vb.h };
-    const taken = this.ed.pads.map(pad => boxAround([pad.x, pad.y], pad.w / 2, pad.h / 2));
-    const placeOfSign = (x: number, y: number): Point => {
-      const places = Array.from({ length: 8 }, (_, i): Point => {
-        const way = ((i + 0.5) * Math.PI) / 4;
-        return [x + (r + sign) * Math.sin(way), y - (r + sign) * Math.cos(way)];
-      });
-      const boxes = places.map(place => boxAround(place, sign, sign));
-      const best = chooseLabelBox(boxes, taken, frame);
-      taken.push(...boxes.slice(best, best + 1));
-      return places[best] ?? [x, y];
-    };
-    const signed: DrcIssue[] = [];
-    return state.issues.map((issue: DrcIssue, i) => {
-      const { code, severity, x, y } = issue;
-      if (unmarked.has(code)) return nothing;
-      const alone = signed.every(other => Math.hypot(other.x - x, other.y - y) > 2 * r);
-      if (alone) signed.push(issue);
-      const [signX, signY] = alone ? placeOfSign(x, y) : [x, y];
-      return svg`<g class="drc-mark answer ${severity}" data-issue=${i}>
-        <circle class="ring" cx=${x} cy=${y} r=${r} />
-        ${
-          alone
-            ? svg`<circle class="sign" cx=${signX} cy=${signY} r=${sign} />
-                <text x=${signX} y=${signY + 0.55 * sign} text-anchor="middle"
-                  font-size=${1.6 * sign}>!</text>`
-            : nothing
-        }
-      </g>`;
-    });
+  private drawMark({ issue, severity, at: [x, y], ring, sign }: PlacedMark) {
+    return svg`<g class="drc-mark answer ${severity}" data-issue=${issue}>
+      <circle class="ring" cx=${x} cy=${y} r=${ring} />
+      ${
+        sign
+          ? svg`<circle class="sign" cx=${sign.at[0]} cy=${sign.at[1]} r=${sign.r} />
+              <text x=${sign.at[0]} y=${sign.at[1] + 0.55 * sign.r} text-anchor="middle"
+                font-size=${1.6 * sign.r}>!</text>`
+          : nothing
+      }
+    </g>`;
   }
 
   private drawRoute(): void {
@@ -670,22 +620,6 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
 /** A trace's corners, as an attribute. */
 const lineOf = ({ points }: PcbTrace) => points.map(point => point.join()).join(" ");
 
-/** Boxes along a trace, no longer than `step`, that together cover it. */
-function copperBoxes({ points, width }: PcbTrace, step: number): Box[] {
-  return points.slice(1).flatMap(([bx, by], i) => {
-    const [ax, ay] = points[i] ?? [bx, by];
-    const pieces = Math.max(1, Math.ceil(Math.hypot(bx - ax, by - ay) / step));
-    const [dx, dy] = [(bx - ax) / pieces, (by - ay) / pieces];
-    return Array.from({ length: pieces }, (_, piece) =>
-      boxAround(
-        [ax + (piece + 0.5) * dx, ay + (piece + 0.5) * dy],
-        Math.max(Math.abs(dx), width) / 2,
-        Math.max(Math.abs(dy), width) / 2,
-      ),
-    );
-  });
-}
-
 /** Whether a point lies on a pad. */
 function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolean {
   const [dx, dy] = [Math.abs(x - px), Math.abs(y - py)];
@@ -693,7 +627,7 @@ function covers({ shape, x, y, w, h }: BoardPad, px: number, py: number): boolea
 }
 
 /** The middle of a trace's longest straight part. */
-function middleOf(points: readonly Point[]): Point {
+function middleOfLine(points: readonly Point[]): Point {
   let middle = points[0] ?? [0, 0];
   let longest = -1;
   points.slice(1).forEach(([bx, by], i) => {

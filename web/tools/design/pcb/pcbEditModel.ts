@@ -1,10 +1,13 @@
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import {
   type CopperLayer,
   type PcbComponent,
   type PcbDesign,
+  type PcbPlacedList,
   type PcbTrace,
   type PcbVia,
   pcbLimits,
+  pcbPlacedLists,
 } from "../../../../core/src/engines/pcb-design/document.ts";
 import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/editing.ts";
 import { type BoardPad, boardPads } from "../../../../core/src/engines/pcb-design/placement.ts";
@@ -189,13 +192,17 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
 
   /** All points that taps snap to. Pads come first, so they win where a trace ends on a pad. */
   get anchors(): readonly Anchor[] {
-    return kept(this.anchorsOf, this.design, ({ traces, vias }) => [
-      ...this.pads.map(({ ref, x, y, layers }): Anchor => ({ kind: "pad", id: ref, x, y, layers })),
-      ...traces.flatMap(({ id, layer, points }) =>
-        points.map(([x, y]): Anchor => ({ kind: "trace", id, x, y, layers: [layer] })),
-      ),
-      ...vias.map(({ id, x, y }): Anchor => ({ kind: "via", id, x, y, layers: bothLayers })),
-    ]);
+    return kept(this.anchorsOf, this.design, design =>
+      fromEachThing<PcbDesign, Anchor[], PcbPlacedList>(design, {
+        components: ({ id }) =>
+          this.pads
+            .filter(({ component }) => component === id)
+            .map(({ ref, x, y, layers }) => ({ kind: "pad", id: ref, x, y, layers })),
+        traces: ({ id, layer, points }) =>
+          points.map(([x, y]) => ({ kind: "trace", id, x, y, layers: [layer] })),
+        vias: ({ id, x, y }) => [{ kind: "via", id, x, y, layers: bothLayers }],
+      }).flat(),
+    );
   }
 
   // Traces
@@ -270,7 +277,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     }
     const { design, model } = this;
     const trace: PcbTrace = {
-      id: this.nextId("t", ...[design, model.start].flatMap(copperAndParts)),
+      id: this.nextId("t", ...[design, model.start].flatMap(placedThings)),
       layer: this.layer,
       width: this.drawnWidth,
       points: drawn.points.map(([x, y]) => [x, y]),
@@ -300,7 +307,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
     if (!this.allowed("via") || !size)
       return this.refuse(notOffered("placing vias is not part of this task"));
     const { design, model } = this;
-    const id = this.nextId("v", ...[design, model.start].flatMap(copperAndParts));
+    const id = this.nextId("v", ...[design, model.start].flatMap(placedThings));
     const place = anchor ? { x: anchor.x, y: anchor.y } : { x: this.snap(x), y: this.snap(y) };
     const there = design.vias.find(({ x, y }) => sameNumber(x, place.x) && sameNumber(y, place.y));
     if (there) {
@@ -360,7 +367,7 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
 }
 
 /** Everything whose ids share one namespace. */
-const copperAndParts = ({ components, traces, vias }: PcbDesign) => [components, traces, vias];
+const placedThings = (design: PcbDesign) => pcbPlacedLists.map(list => design[list]);
 
 /** Computes a value once for each design object, which never changes. */
 function kept<Key extends object, Value>(

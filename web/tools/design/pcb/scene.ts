@@ -1,8 +1,10 @@
 import type { VisualShape } from "../../../../core/src/documents/scene.ts";
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type {
   CopperLayer,
   PcbComponent,
   PcbDesign,
+  PcbPlacedList,
 } from "../../../../core/src/engines/pcb-design/document.ts";
 import {
   type BoardPad,
@@ -68,7 +70,7 @@ const footprintLooks: ReadonlyMap<string, FootprintLook> = new Map([
 
 /** The board with its copper and its components, lying on the ground of the scene. */
 export function pcbScene(design: PcbDesign, low = false): DesignScene {
-  const { board, rules, traces, vias, components } = design;
+  const { board, rules } = design;
   const { width, height, thickness = 1.6 } = board;
   const copperHeight = (thickness + copperThickness) / 2;
   const drilled = thickness + 2 * copperThickness;
@@ -91,21 +93,6 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
 
   const side = (layer: CopperLayer) => (layer === "bottom" ? -1 : 1);
 
-  const traceParts = traces.flatMap(({ id, layer, width: wide, points }) =>
-    points.slice(1).flatMap(([bx, by], i) => {
-      const [ax, ay] = points[i]!;
-      const length = Math.hypot(bx - ax, by - ay);
-      if (length < 1e-9) return [];
-      return part(
-        `v_${id}_${i}`,
-        `cu_${layer}`,
-        box(length + wide, copperThickness, wide),
-        [(ax + bx) / 2, (ay + by) / 2, side(layer) * copperHeight],
-        toDegrees(-Math.atan2(by - ay, bx - ax)),
-      );
-    }),
-  );
-
   const padParts = ({ ref, x, y, shape, w, h, drill, layers }: BoardPad) => {
     const id = ref.replace(".", "_");
     const copper =
@@ -122,15 +109,7 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
     return parts;
   };
 
-  const viaParts = vias.flatMap(({ id, x, y, drill, diameter }) => {
-    const parts = [part(`v_${id}`, "pad", cylinder(diameter / 2, drilled + 0.02), [x, y, 0])];
-    if (!low) {
-      parts.push(part(`v_${id}_hole`, "hole", cylinder(drill / 2, drilled + 0.06), [x, y, 0]));
-    }
-    return parts;
-  });
-
-  const componentParts = (component: PcbComponent) => {
+  const bodyParts = (component: PcbComponent) => {
     const bounds = componentBounds(design, component);
     const body = design.footprints.find(({ id }) => id === component.footprint)?.body;
     if (!bounds || !body) return [];
@@ -148,16 +127,40 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
     return parts;
   };
 
+  const pads = boardPads(design);
+  const placed = fromEachThing<PcbDesign, ResolvedVisual[], PcbPlacedList>(design, {
+    traces: ({ id, layer, width: wide, points }) =>
+      points.slice(1).flatMap(([bx, by], i) => {
+        const [ax, ay] = points[i]!;
+        const length = Math.hypot(bx - ax, by - ay);
+        if (length < 1e-9) return [];
+        return part(
+          `v_${id}_${i}`,
+          `cu_${layer}`,
+          box(length + wide, copperThickness, wide),
+          [(ax + bx) / 2, (ay + by) / 2, side(layer) * copperHeight],
+          toDegrees(-Math.atan2(by - ay, bx - ax)),
+        );
+      }),
+    components: component => [
+      ...pads.filter(pad => pad.component === component.id).flatMap(padParts),
+      ...bodyParts(component),
+    ],
+    vias: ({ id, x, y, drill, diameter }) => {
+      const copper = part(`v_${id}`, "pad", cylinder(diameter / 2, drilled + 0.02), [x, y, 0]);
+      if (low) return [copper];
+      const hole = cylinder(drill / 2, drilled + 0.06);
+      return [copper, part(`v_${id}_hole`, "hole", hole, [x, y, 0])];
+    },
+  });
+
   const reach = Math.max(width, height) * scale;
   return designScene({
     onBoard: true,
     materials,
     visuals: [
       part("board", "fr4", box(width, thickness, height), [width / 2, height / 2, 0]),
-      ...traceParts,
-      ...boardPads(design).flatMap(padParts),
-      ...viaParts,
-      ...components.flatMap(componentParts),
+      ...placed.flat(),
     ],
     views: [
       mainView([0, 1.05 * reach, 0.95 * reach], [0, 0, 0.05 * reach]),

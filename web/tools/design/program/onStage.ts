@@ -1,3 +1,4 @@
+import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
 import { AutomationEngine } from "../../../../core/src/engines/automation/engine.ts";
 import { programRules } from "../../../../core/src/engines/automation/rules.ts";
 import type { DesignKindOnStage } from "../onStage.ts";
@@ -6,7 +7,8 @@ import { programPanelScene } from "./scene.ts";
 import { programRefusal } from "./texts.ts";
 
 const onStage: DesignKindOnStage = {
-  scene: programPanelScene,
+  scene: (design: ProgramDesign, low, _state, _answersHidden, textOf = key => key) =>
+    programPanelScene(design, low, textOf),
   drawingFirst: () => true,
   program: plainProgram,
   refusal: programRefusal,

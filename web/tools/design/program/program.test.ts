@@ -3,7 +3,7 @@ import {
   type ProgramAction,
   type ProgramCondition,
   type ProgramDesign,
-  programLimits,
+  programLists,
 } from "../../../../core/src/engines/automation/document.ts";
 import {
   type ProgramEditorOptions,
@@ -14,8 +14,8 @@ import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { DesignModel } from "../designModel.ts";
 import { clausesOf, conditionOf } from "./conditions.ts";
-import { ProgramPanel } from "./panel.ts";
-import { labelPlaces, pointOn, routes } from "./stateChart.ts";
+import { ProgramPanel } from "./programPanel.ts";
+import { labelPlaces, pointOn, routes, type StateBox } from "./stateChart.ts";
 import { actionText, conditionText, programWords } from "./texts.ts";
 
 /** A lamp that a button switches on for a while; an input has the name of a state to come. */
@@ -151,7 +151,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
 test("a design that is full is refused in the learner's words too", () => {
   const { panel, ed, model, said } = edit();
   const add = (x: number) => panel.attempt(() => ed.addState(x, 0));
-  for (let x = 20; model.design.states.length < programLimits.states; x += 10) add(x);
+  for (let x = 20; model.design.states.length < programLists.states.most; x += 10) add(x);
   expect(said).toEqual([]);
   add(-20);
   expect(said).toEqual(["there can be at most 16"]);
@@ -277,7 +277,16 @@ test("a long label keeps to its slanting arrow between the states around it", ()
   }
 });
 
-test("in random diagrams no condition lies on the arrow of another", () => {
+/** The state on whose edge a point lies. */
+function edgeOf(boxes: ReadonlyMap<string, StateBox>, [px, py]: readonly [number, number]) {
+  const on = [...boxes].filter(([, { x, y, w, h }]) => {
+    const reach = Math.max(Math.abs(px - x) / (w / 2), Math.abs(py - y) / (h / 2));
+    return Math.abs(reach - 1) < 1e-9;
+  });
+  return on.map(([id]) => id).join();
+}
+
+test("in random diagrams arrows lead from state to state, and no condition lies on another's", () => {
   const random = seededRandom(7);
   for (let round = 0; round < 200; round++) {
     const ids = ["a", "b", "c", "d"].slice(0, 2 + Math.floor(random() * 3));
@@ -294,6 +303,10 @@ test("in random diagrams no condition lies on the arrow of another", () => {
       .slice(0, ids.length + 1)
       .map(({ from, to }, i) => ({ id: `t${i}`, from, to, when: { after: 1 } }));
     const ways = routes({ ...design, transitions }, boxes);
+    for (const { id, from, to } of transitions) {
+      const [start, , , end] = ways.get(id)!.curve;
+      expect([edgeOf(boxes, start), edgeOf(boxes, end)]).toEqual([from, to]);
+    }
     const [w, h] = [1 + 1.5 * random(), 0.5];
     const sizes = new Map(transitions.map(({ id }) => [id, [w, h] as const]));
     const frame = { x0: -9, y0: -7, x1: 22, y1: 14 };
@@ -310,6 +323,17 @@ test("in random diagrams no condition lies on the arrow of another", () => {
         .map(([other]) => `${id} on ${other}`),
     );
     expect(astray, JSON.stringify({ round, transitions })).toEqual([]);
+  }
+});
+
+test("in 3D each lamp and control has its name", () => {
+  const { panel, model } = edit();
+  const { materials, visuals } = panel.scene(model.design, true);
+  const { inputs = [], outputs } = model.design;
+  for (const { id } of [...inputs, ...outputs]) {
+    const sign = visuals.find(visual => visual.id === `v_name_${id}`);
+    const written = materials.find(material => material.id === sign?.material)?.text;
+    expect(written).toBe(panel.words().name(id));
   }
 });
 

@@ -4,7 +4,7 @@ import type { ProgramReport } from "../../../../core/src/engines/automation/mach
 import { clamp } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { type Box, boxAround } from "../../boards/boxes.ts";
+import { type Box, boxAround, type Point } from "../../boards/boxes.ts";
 import { cutText, wrapText } from "../../texts/svg.ts";
 import type { BoardVoice } from "../kindBoard.ts";
 import { LineBoard } from "../lineBoard.ts";
@@ -19,8 +19,6 @@ import {
   type StateBox,
   startMark,
 } from "./stateChart.ts";
-
-type Point = readonly [x: number, y: number];
 
 /** Something that a state does when it is entered. */
 export interface EntryItem {
@@ -148,7 +146,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
   }
 
   override readableScale(): number {
-    return 13;
+    return 11.5;
   }
 
   /** The keyboard cursor can leave the diagram, so that states can be added beside it. */

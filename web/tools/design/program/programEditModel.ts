@@ -6,12 +6,13 @@ import {
   type ProgramDesign,
   type ProgramState,
   type ProgramTransition,
-  programLimits,
+  programLists,
 } from "../../../../core/src/engines/automation/document.ts";
 import type {
   ProgramEditorOptions,
   ProgramOperation,
 } from "../../../../core/src/engines/automation/editing.ts";
+import { listNames } from "../../../../core/src/engines/designLists.ts";
 import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { DesignEdits } from "../designModel.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
@@ -132,15 +133,11 @@ export class ProgramEditModel extends KindEditModel<
 
   // States
 
-  /** States, transitions, signals and monitors share one namespace. */
+  /** All things of a program share one namespace. */
   private newId(prefix: string): string {
-    const { inputs, outputs, variables, monitors, states, transitions } = this.design;
-    const { start } = this.model;
-    return this.nextId(
-      prefix,
-      ...[inputs, outputs, variables, monitors],
-      ...[states, transitions, start.states, start.transitions],
-    );
+    const { design, model } = this;
+    const lists = listNames(programLists).flatMap(list => [design[list], model.start[list]]);
+    return this.nextId(prefix, ...lists);
   }
 
   private isFree(x: number, y: number, except?: string): boolean {
@@ -169,11 +166,11 @@ export class ProgramEditModel extends KindEditModel<
   }
 
   private statesFit(): boolean {
-    return this.hasRoom("states", this.design.states, programLimits.states);
+    return this.hasRoom("states", this.design.states, programLists.states.most);
   }
 
   private transitionsFit(): boolean {
-    return this.hasRoom("transitions", this.design.transitions, programLimits.transitions);
+    return this.hasRoom("transitions", this.design.transitions, programLists.transitions.most);
   }
 
   private newState(x: number, y: number): ProgramState {

@@ -34,13 +34,18 @@ interface Fitting {
 }
 
 /**
- * A control panel with an indicator for each output above a control for each input. An indicator
- * lights up while the signal "output:<id>" is 1.
+ * A control panel with an indicator for each output above a control for each input, each with a sign
+ * that names it. An indicator lights up while the signal "output:<id>" is 1.
  */
-export function programPanelScene(design: ProgramDesign, low = false): DesignScene {
+export function programPanelScene(
+  design: ProgramDesign,
+  low: boolean,
+  textOf: (key: string) => string,
+): DesignScene {
   const { inputs = [], outputs } = design;
   const width = Math.max(outputs.length, inputs.length, 2) * 0.5 + 0.4;
 
+  const column = (slot: number) => -width / 2 + 0.45 + 0.5 * slot;
   const fitted = (
     id: string,
     material: string,
@@ -48,13 +53,22 @@ export function programPanelScene(design: ProgramDesign, low = false): DesignSce
     slot: number,
     y: number,
   ) => {
-    const place: Vector3 = [-width / 2 + 0.45 + 0.5 * slot, y, 0.05];
+    const place: Vector3 = [column(slot), y, 0.05];
     return solid(id, material, simplified(shape, low), place, [facing ? 90 : 0, 0, 0]);
   };
+
+  const signs = [
+    ...outputs.map(({ id, nameKey }, i) => ({ id, nameKey, x: column(i), y: 0.64 })),
+    ...inputs.map(({ id, nameKey }, i) => ({ id, nameKey, x: column(i), y: 0.15 })),
+  ];
 
   return designScene({
     materials: [
       ...materials,
+      ...signs.map(({ id, nameKey }) => ({
+        ...surface(`name_${id}`, [1, 1, 1], 0, 0.9),
+        text: nameKey === undefined ? id : textOf(nameKey),
+      })),
       ...outputs.flatMap(({ id, color: [r, g, b] = amber }) => [
         surface(`on_${id}`, [r, g, b], 0.1, 0.3),
         surface(`off_${id}`, [r * 0.28, g * 0.28, b * 0.28], 0.1, 0.5),
@@ -69,6 +83,9 @@ export function programPanelScene(design: ProgramDesign, low = false): DesignSce
       })),
       ...inputs.map((input, i) =>
         fitted(`v_in_${input.id}`, controlMaterials[input.type], control(input), i, 0.3),
+      ),
+      ...signs.map(({ id, x, y }) =>
+        solid(`v_name_${id}`, `name_${id}`, box(0.45, 0.09, 0.01), [x, y, 0]),
       ),
     ],
     views: [

@@ -1,7 +1,5 @@
 import type { ProgramDesign } from "../../../../core/src/engines/automation/document.ts";
-import { type Box, boxAround, overlap } from "../../boards/boxes.ts";
-
-type Point = readonly [x: number, y: number];
+import { type Box, boxAround, boxOfAll, overlap, type Point } from "../../boards/boxes.ts";
 
 /** A state's box around its place. */
 export interface StateBox {
@@ -200,14 +198,6 @@ function stroke({ curve }: Pick<Route, "curve">, width: number): Box[] {
   );
 }
 
-/** The box around all boxes. */
-const roomOf = (boxes: readonly Box[]): Box => ({
-  x0: Math.min(...boxes.map(({ x0 }) => x0)),
-  y0: Math.min(...boxes.map(({ y0 }) => y0)),
-  x1: Math.max(...boxes.map(({ x1 }) => x1)),
-  y1: Math.max(...boxes.map(({ y1 }) => y1)),
-});
-
 /** A place for a label, and what it would cover there. */
 interface Choice {
   place: Point;
@@ -232,7 +222,7 @@ export function labelPlaces(
   const states = [...[...boxes].map(areaOf), ...marks];
   const lines = [...ways].map(([id, way]) => {
     const pieces = stroke(way, Math.min(3 * gap, 0.8));
-    return { id, pieces, room: roomOf(pieces) };
+    return { id, pieces, room: boxOfAll(pieces) };
   });
   const placed: Box[] = [];
   const places = new Map<string, Point>();

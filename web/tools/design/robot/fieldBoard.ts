@@ -1,6 +1,8 @@
 import { nothing, render, svg } from "lit-html";
+import type { ListName } from "../../../../core/src/engines/designLists.ts";
 import type {
   RobotDesign,
+  RobotField,
   RobotObstacle,
   RobotSensor,
 } from "../../../../core/src/engines/robotics/document.ts";
@@ -11,10 +13,11 @@ import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { radiansPerDegree } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
+import type { Point } from "../../boards/boxes.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { checkpointRadius, numberPlaces } from "./fieldLayout.ts";
 import type { RobotEditModel } from "./robotEditModel.ts";
 
-type Point = readonly [x: number, y: number];
 type Pose = RobotReport["pose"];
 
 /** The Studio's tools for the field. Places are in metres with y up. */
@@ -151,24 +154,25 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     const { vb, ed, run } = this;
     const { field } = ed.design;
     const { width, height, lines = [], obstacles = [], goal } = field;
+    // from the floor up
+    const things: Readonly<Record<ListName<RobotField> | "goal", unknown>> = {
+      lines: lines.map(
+        ({ width: wide, points }) => svg`<polyline class="floor-line" stroke-width=${wide}
+          points=${points.map(([x, y]) => `${x},${-y}`).join(" ")} />`,
+      ),
+      goal: goal
+        ? svg`<circle class="goal" data-kind="goal" cx=${goal.x} cy=${-goal.y} r=${goal.r} />`
+        : nothing,
+      checkpoints: this.drawCheckpoints(),
+      obstacles: obstacles.map(box => this.drawObstacle(box)),
+    };
     render(
       svg`
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
           width=${3 * vb.w} height=${3 * vb.h} />
         <rect class="floor" x="0" y=${-height} width=${width} height=${height} />
         ${this.drawRulers()}
-        ${lines.map(
-          ({ width: wide, points }) => svg`<polyline class="floor-line" stroke-width=${wide}
-            points=${points.map(([x, y]) => `${x},${-y}`).join(" ")} />`,
-        )}
-        ${
-          goal
-            ? svg`<circle class="goal" data-kind="goal" cx=${goal.x} cy=${-goal.y}
-                r=${goal.r} />`
-            : nothing
-        }
-        ${this.drawCheckpoints()}
-        ${obstacles.map(box => this.drawObstacle(box))}
+        ${Object.values(things)}
         ${
           run && run.trail.length > 1
             ? svg`<polyline class="trail answer" points=${[
@@ -179,7 +183,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
                 .join(" ")} />`
             : nothing
         }
-        ${this.drawGhost(ed.design)}${this.drawRobot(ed.design)}
+        ${this.drawGhost(ed.design)}${this.drawRobot(ed.design)}${this.drawNumbers()}
         ${
           this.author?.pending
             ? svg`<circle class="line-start" cx=${this.author.pending[0]}
@@ -222,13 +226,27 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
       width=${w} height=${h} />`;
   }
 
+  private isReached(checkpoint: string): boolean {
+    return !this.voice.answersHidden && entryOf(this.run?.checkpoints, checkpoint) === true;
+  }
+
   private drawCheckpoints() {
     const { checkpoints = [] } = this.ed.design.field;
-    return checkpoints.map(({ id, x, y, r }, i) => {
-      const reached = !this.voice.answersHidden && entryOf(this.run?.checkpoints, id) === true;
-      return svg`<circle class="checkpoint ${reached ? "reached" : ""}" data-kind="checkpoint"
-          data-id=${id} cx=${x} cy=${-y} r=${Math.max(r, this.px(4))} />
-        ${this.text("checkpoint-name", [x, -y - Math.max(r, this.px(4)) - this.px(5)], 13, "middle", `${reached ? "✓" : ""}${i + 1}`)}`;
+    return checkpoints.map(
+      ({ id, x, y, r }) => svg`<circle class="checkpoint ${this.isReached(id) ? "reached" : ""}"
+        data-kind="checkpoint" data-id=${id} cx=${x} cy=${-y}
+        r=${checkpointRadius(r, this.px(1))} />`,
+    );
+  }
+
+  /** The checkpoints' numbers, in the order in which they are to be reached. */
+  private drawNumbers() {
+    const { field } = this.ed.design;
+    const places = numberPlaces(field, this.sheet);
+    return field.checkpoints?.map(({ id }, i) => {
+      const [x, y] = places[i]!;
+      const text = `${this.isReached(id) ? "✓" : ""}${i + 1}`;
+      return this.text("checkpoint-name", [x, y + this.px(4.5)], 13, "middle", text);
     });
   }
 

@@ -15,7 +15,7 @@ import {
   type PanelResults,
   type ShownReport,
 } from "../panel.ts";
-import { ProgramPanel } from "../program/panel.ts";
+import { ProgramPanel } from "../program/programPanel.ts";
 import type { FieldHooks } from "./fieldBoard.ts";
 import { PartsPanel } from "./partsPanel.ts";
 import { RobotProgramModel } from "./robotProgramModel.ts";

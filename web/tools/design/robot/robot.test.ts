@@ -4,8 +4,12 @@ import {
   type RobotEditorOptions,
   robotOperations,
 } from "../../../../core/src/engines/robotics/editing.ts";
+import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
+import { boxAround, overlap } from "../../boards/boxes.ts";
 import { DesignModel } from "../designModel.ts";
+import { robotProgram } from "../program/run.ts";
+import { numberPlaces } from "./fieldLayout.ts";
 import { RobotPanel } from "./panel.ts";
 
 const eye: RobotSensor = { id: "eye", type: "distance", x: 0.1, y: 0, angle: 0, range: 1 };
@@ -139,6 +143,44 @@ test("the program is edited within the robot and shares its steps back", () => {
   expect(model.design).toMatchObject({ robot: { wheels: small }, program: design.program });
   model.undo();
   expect(model.design).toEqual(design);
+});
+
+test("each checkpoint's number stands at its circle, clear of boxes and walls", () => {
+  const random = seededRandom(3);
+  const within = (low: number, high: number) => low + (high - low) * random();
+  for (let round = 0; round < 50; round++) {
+    const checkpoints = ["a", "b", "c", "d"].map((id, i) => {
+      const r = within(0.05, 0.15);
+      return { id, x: 0.5 + i + within(-0.2, 0.2), y: within(r, 2 - r), r };
+    });
+    const obstacles = [1, 2, 3].map(i => ({
+      id: `o${i}`,
+      x: i - 0.05,
+      y: within(0, 1),
+      w: 0.1,
+      h: 1,
+    }));
+    const pixel = 0.005;
+    const places = numberPlaces({ width: 4, height: 2, obstacles, checkpoints }, { pixel });
+    places.forEach(([x, y], i) => {
+      const gaps = checkpoints.map(point => Math.hypot(point.x - x, point.y + y) - point.r);
+      expect(gaps.indexOf(Math.min(...gaps))).toBe(i);
+      const box = boxAround([x, y], 9 * pixel, 6.5 * pixel);
+      const covered = obstacles
+        .map(({ x, y, w, h }) => ({ x0: x, y0: -y - h, x1: x + w, y1: -y }))
+        .reduce((sum, thing) => sum + overlap(box, thing), 0);
+      expect(covered).toBeCloseTo(0, 9);
+      expect([box.x0 >= 0, box.x1 <= 4, box.y0 >= -2, box.y1 <= 0]).not.toContain(false);
+    });
+  }
+});
+
+test("before a run the program's inputs have what the sensors read at the start", () => {
+  const { sensed } = robotProgram(design, null);
+  expect([...sensed]).toEqual([["ahead", 100]]);
+  const start = { x: 1.6, y: 0.5, heading: 0 };
+  const near = robotProgram({ ...design, robot: { ...design.robot, start } }, null);
+  expect([...near.sensed]).toEqual([["ahead", 30]]);
 });
 
 test("the names of the robot's values are in words", () => {

@@ -1,5 +1,10 @@
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import { robotBodyState } from "../../../../core/src/engines/robotics/bodyState.ts";
-import type { RobotDesign, RobotSensor } from "../../../../core/src/engines/robotics/document.ts";
+import type {
+  RobotDesign,
+  RobotField,
+  RobotParts,
+} from "../../../../core/src/engines/robotics/document.ts";
 import { radiansPerDegree } from "../../../../core/src/protocol/math.ts";
 import type { BodyState } from "../../../../core/src/protocol/messages.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
@@ -55,7 +60,7 @@ export function robotStartPoses({ robot }: RobotDesign): BodyState[] {
 const wall = { height: 0.08, thickness: 0.04 };
 
 function fieldParts({ field }: RobotDesign, low: boolean): ResolvedVisual[] {
-  const { width: w, height: h, lines = [], obstacles = [], goal, checkpoints = [] } = field;
+  const { width: w, height: h, goal } = field;
   const { height: top, thickness: t } = wall;
   const along = box(w + 2 * t, top, t);
   const across = box(t, top, h);
@@ -72,25 +77,26 @@ function fieldParts({ field }: RobotDesign, low: boolean): ResolvedVisual[] {
     solid("wall_n", "wall", along, [w / 2, top / 2, -h - t / 2]),
     solid("wall_w", "wall", across, [-t / 2, top / 2, -h / 2]),
     solid("wall_e", "wall", across, [w + t / 2, top / 2, -h / 2]),
-    ...lines.flatMap(({ id, width, points }) =>
-      points.slice(1).flatMap(([bx, by], i) => {
-        const [ax, ay] = points[i]!;
-        const length = Math.hypot(bx - ax, by - ay);
-        if (length <= 1e-9) return [];
-        return solid(
-          `v_${id}_${i}`,
-          "line",
-          box(length + width, 0.002, width),
-          [(ax + bx) / 2, 0.001, -(ay + by) / 2],
-          [0, toDegrees(Math.atan2(by - ay, bx - ax)), 0],
-        );
-      }),
-    ),
-    ...obstacles.map(({ id, x, y, w, h }) =>
-      solid(`v_${id}`, "obstacle", box(w, 0.15, h), [x + w / 2, 0.075, -(y + h / 2)]),
-    ),
+    ...fromEachThing<RobotField, ResolvedVisual[]>(field, {
+      lines: ({ id, width, points }) =>
+        points.slice(1).flatMap(([bx, by], i) => {
+          const [ax, ay] = points[i]!;
+          const length = Math.hypot(bx - ax, by - ay);
+          if (length <= 1e-9) return [];
+          return solid(
+            `v_${id}_${i}`,
+            "line",
+            box(length + width, 0.002, width),
+            [(ax + bx) / 2, 0.001, -(ay + by) / 2],
+            [0, toDegrees(Math.atan2(by - ay, bx - ax)), 0],
+          );
+        }),
+      obstacles: ({ id, x, y, w, h }) => [
+        solid(`v_${id}`, "obstacle", box(w, 0.15, h), [x + w / 2, 0.075, -(y + h / 2)]),
+      ],
+      checkpoints: point => [spot(`v_cp_${point.id}`, "checkpoint", point, 0.003)],
+    }).flat(),
     ...(goal ? [spot("goal", "goal", goal, 0.004)] : []),
-    ...checkpoints.map(point => spot(`v_cp_${point.id}`, "checkpoint", point, 0.003)),
   ];
 }
 
@@ -103,16 +109,15 @@ function robotParts({ robot }: RobotDesign, low: boolean): ResolvedVisual[] {
     low
       ? solid(id, "wheel", box(2 * radius, 2 * radius, 0.022), [0, radius, z])
       : solid(id, "wheel", cylinder(radius, 0.022), [0, radius, z], [90, 0, 0]);
-  const sensor = ({ id, type, x, y, angle = 0 }: RobotSensor) =>
-    type === "distance"
-      ? solid(
-          `v_sensor_${id}`,
-          "eye",
-          box(0.02, 0.024, 0.04),
-          [x, bottom + 0.052, -y],
-          [0, angle, 0],
-        )
-      : solid(`v_sensor_${id}`, "linesensor", box(0.016, 0.01, 0.016), [x, 0.5 * bottom, -y]);
+  const mounted = fromEachThing<RobotParts, ResolvedVisual>(robot, {
+    sensors({ id, type, x, y, angle = 0 }) {
+      const name = `v_sensor_${id}`;
+      if (type === "line")
+        return solid(name, "linesensor", box(0.016, 0.01, 0.016), [x, 0.5 * bottom, -y]);
+      const eye = box(0.02, 0.024, 0.04);
+      return solid(name, "eye", eye, [x, bottom + 0.052, -y], [0, angle, 0]);
+    },
+  });
   const front = box(0.18 * length, 0.008, 0.3 * width);
 
   return [
@@ -120,6 +125,6 @@ function robotParts({ robot }: RobotDesign, low: boolean): ResolvedVisual[] {
     wheel("v_wheel_l", -track / 2),
     wheel("v_wheel_r", track / 2),
     ...(low ? [] : [solid("v_front", "front", front, [0.38 * length, bottom + 0.044, 0])]),
-    ...robot.sensors.map(sensor),
+    ...mounted,
   ].map(part => onBody("robot", part));
 }
