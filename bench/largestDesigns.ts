@@ -7,14 +7,19 @@ import {
   type ProgramCondition,
   type ProgramDesign,
   programLimits,
+  programLists,
 } from "../core/src/engines/automation/document.ts";
-import { controlLimits } from "../core/src/engines/control-systems/document.ts";
-import { fluidLimits } from "../core/src/engines/fluid-networks/document.ts";
+import { controlLimits, controlLists } from "../core/src/engines/control-systems/document.ts";
+import { fluidLimits, fluidLists } from "../core/src/engines/fluid-networks/document.ts";
 import { opticsLimits, opticsLists } from "../core/src/engines/optics/document.ts";
-import { type PcbPad, pcbLimits } from "../core/src/engines/pcb-design/document.ts";
-import { robotLimits } from "../core/src/engines/robotics/document.ts";
-import { structureLimits } from "../core/src/engines/structures/document.ts";
-import { thermalLimits } from "../core/src/engines/thermal/document.ts";
+import { type PcbPad, pcbLimits, pcbLists } from "../core/src/engines/pcb-design/document.ts";
+import {
+  robotFieldLists,
+  robotLimits,
+  robotPartLists,
+} from "../core/src/engines/robotics/document.ts";
+import { structureLists } from "../core/src/engines/structures/document.ts";
+import { thermalLimits, thermalLists } from "../core/src/engines/thermal/document.ts";
 import type {
   CircuitBuilderTask,
   CircuitDesignWire,
@@ -170,7 +175,8 @@ const grey = [0.5, 0.5, 0.5] as const satisfies readonly number[];
 
 /** Chips in rows, the traces between their pins full of corners. */
 function largestBoard(): Largest["pcb"] {
-  const { board, components, pads, nets, traces, segments, vias } = pcbLimits;
+  const { board, pads, segments } = pcbLimits;
+  const { components, nets, traces, vias } = mostOf(pcbLists);
   const perChip = pads / components;
   const across = Math.sqrt(components);
   const pitch = board / across;
@@ -226,7 +232,7 @@ function largestBoard(): Largest["pcb"] {
 
 /** A long bridge with crossed braces. */
 function largestTruss(): Largest["structure"] {
-  const { nodes, members } = structureLimits;
+  const { nodes, members } = mostOf(structureLists);
   const fields = nodes / 2 - 1;
   const pairs: [string, string][] = [];
   for (let i = 0; i <= fields; i++) {
@@ -255,7 +261,8 @@ function largestTruss(): Largest["structure"] {
 
 /** States in four rows, with two long conditions leading on from each. */
 function largestProgram(): ProgramDesign {
-  const { states, transitions, inputs, outputs, actions } = programLimits;
+  const { states, transitions, inputs, outputs } = mostOf(programLists);
+  const { actions } = programLimits;
   const when = (i: number): ProgramCondition => ({
     all: many(8, n => ({ cmp: "gt", a: { input: `in${(i + n) % inputs}` }, b: n })),
   });
@@ -282,7 +289,11 @@ function largestProgram(): ProgramDesign {
 
 /** A field full of boxes and winding lines. */
 function largestRobot(): Largest["robot"] {
-  const { obstacles, lines, linePoints, sensors, checkpoints, field } = robotLimits;
+  const { linePoints, field } = robotLimits;
+  const { obstacles, lines, checkpoints, sensors } = mostOf({
+    ...robotFieldLists,
+    ...robotPartLists,
+  });
   const { schemaVersion, kind, ...program } = largestProgram();
   return {
     seconds: 10,
@@ -331,7 +342,8 @@ function largestRobot(): Largest["robot"] {
 
 /** Bodies in rows, each with walls of four layers to its neighbours. */
 function largestHeat(): Largest["thermal"] {
-  const { materials, bodies, links, layers, heaters, sensors } = thermalLimits;
+  const { materials, bodies, links, heaters, sensors } = mostOf(thermalLists);
+  const { layers } = thermalLimits;
   const next = (i: number) => (i < bodies ? 1 : 4);
   return {
     seconds: 60,
@@ -415,7 +427,8 @@ function largestBench(): Largest["optics"] {
 
 /** A town's pipes in a grid, seen from the side. */
 function largestNetwork(): Largest["fluid"] {
-  const { nodes, pipes, tanks, outlets, valves, pumps } = fluidLimits;
+  const { nodes, pipes, tanks, outlets } = mostOf(fluidLists);
+  const { valves, pumps } = fluidLimits;
   const columns = 8;
   const ends = many(nodes, i => i).flatMap(i => [
     ...((i + 1) % columns ? [[i, i + 1]] : []),
@@ -447,7 +460,8 @@ function largestNetwork(): Largest["fluid"] {
 
 /** The longest run that can be tuned, with a change every other minute. */
 function largestLoop(): Largest["control"] {
-  const { setpoint, disturbances, duration } = controlLimits;
+  const { setpoint, disturbances } = mostOf(controlLists);
+  const { duration } = controlLimits;
   const every = duration / setpoint;
   return {
     seconds: duration,

@@ -7,7 +7,7 @@ import type { TextParameters } from "../i18n/textCatalog.ts";
 import { byId, setText } from "../page/dom.ts";
 import { pagesReplaced } from "../page/newerPages.ts";
 import { PageStatus, type Telling } from "../page/pageStatus.ts";
-import { StorageFault, timeOfChange } from "../platform/index.ts";
+import { StorageFault } from "../platform/index.ts";
 import { createEngineRegistry } from "../tools/lessonCode.ts";
 import { Checking } from "./checking.ts";
 import { hideChooser, showChooser } from "./chooser.ts";
@@ -152,7 +152,7 @@ export class StudioApp implements FormContext {
   /** The open draft as the store keeps it. */
   record(): DraftRecord {
     const { uid, draft, source } = this.open;
-    const updatedAt = timeOfChange(this.saving.storedAt);
+    const { editedAt: updatedAt } = this.saving;
     return { uid, title: this.titleOf(), updatedAt, draft: structuredClone(draft), source };
   }
 

@@ -5,6 +5,7 @@ import { storageReason } from "../platform/index.ts";
 const reasonKeys = {
   full: "store_full",
   none: "store_none",
+  silent: "store_none",
   large: "store_large",
   damaged: "store_damaged",
   backup: "store_backup",

@@ -86,14 +86,18 @@ export const designEditorDefinitions: Members = {
 
 /**
  * The members that patches of any kind may have. Where two kinds have different forms of one name,
- * both are allowed.
+ * both are allowed; of two lists that differ only in their length, the longer.
  */
 function patchMembers(): Members {
-  // by their JSON text, since a refusal by two equal forms would only say that neither matches
+  // told apart by their JSON text, since a refusal by two forms only says that neither matches
   const forms = new Map<string, Map<string, JsonSchema>>();
   for (const { editing } of Object.values(designForms)) {
     for (const [member, form] of Object.entries(editing.patch)) {
-      forms.set(member, new Map(forms.get(member)).set(JSON.stringify(form), form));
+      const known = new Map(forms.get(member));
+      const text = JSON.stringify(form, (key, value) => (key === "maxItems" ? undefined : value));
+      const alike = known.get(text);
+      if (!alike || longest(form) > longest(alike)) known.set(text, form);
+      forms.set(member, known);
     }
   }
   return Object.fromEntries(
@@ -102,4 +106,8 @@ function patchMembers(): Members {
       return [member, others.length === 0 ? first : { anyOf: [first, ...others] }];
     }),
   );
+}
+
+function longest(list: JsonSchema): number {
+  return typeof list === "object" ? Number(list.maxItems) : 0;
 }

@@ -115,22 +115,38 @@ export const opticsLimits = {
   bench: 1000,
 } as const;
 
-export const opticsLists = {
-  materials: { item: ref("opMaterial"), most: 8, optional: true, frozen: true },
-  sources: { item: ref("opSource"), least: 1, most: 8 },
-  mirrors: { item: ref("opSegment"), most: 16, optional: true },
-  lenses: { item: ref("opLens"), most: 8, optional: true },
-  blocks: { item: ref("opBlock"), most: 16, optional: true },
-  screens: { item: ref("opSegment"), most: 8, optional: true },
-  media: { item: ref("opMedium"), most: 8, optional: true },
-} as const satisfies DesignLists<OpticsDesign>;
-
 /** The lists of what stands on the bench. Their things share one set of ids. */
 export type OpticsElementList = Exclude<ListName<OpticsDesign>, "materials">;
+
+/** `kind` is what a page calls a thing of the list. */
+export const opticsLists = {
+  materials: { item: ref("opMaterial"), most: 8, optional: true, frozen: true },
+  sources: { kind: "source", item: ref("opSource"), least: 1, most: 8 },
+  mirrors: { kind: "mirror", item: ref("opSegment"), most: 16, optional: true },
+  lenses: { kind: "lens", item: ref("opLens"), most: 8, optional: true },
+  blocks: { kind: "block", item: ref("opBlock"), most: 16, optional: true },
+  screens: { kind: "screen", item: ref("opSegment"), most: 8, optional: true },
+  media: { kind: "medium", item: ref("opMedium"), most: 8, optional: true },
+} as const satisfies DesignLists<OpticsDesign> &
+  Readonly<Record<OpticsElementList, { kind: string }>>;
+
+type Lists = typeof opticsLists;
+
 /** In the order of the table. */
 export const opticsElementLists = listNames(opticsLists).filter(
   (name): name is OpticsElementList => name !== "materials",
 );
+
+export type OpticsKind = Lists[OpticsElementList]["kind"];
+export const opticsKinds: readonly OpticsKind[] = opticsElementLists.map(
+  list => opticsLists[list].kind,
+);
+
+/** The list that holds the things of a kind. */
+export const opticsListOf = Object.fromEntries(
+  opticsElementLists.map(list => [opticsLists[list].kind, list]),
+  // the compiler can't follow which list belongs to which kind
+) as { readonly [List in OpticsElementList as Lists[List]["kind"]]: List };
 
 const segment: Members = {
   id: ref("id"),

@@ -1,8 +1,9 @@
 import { EngineError } from "../../protocol/engine.ts";
 import type { DesignValueMap } from "../../protocol/messages.ts";
+import { fromEachThing } from "../designLists.ts";
 import { largestMagnitude, solveLinear } from "../linear.ts";
 import { roundReading } from "../readings.ts";
-import type { StructureDesign, StructureMaterial, SupportType } from "./document.ts";
+import type { StructureDesign, StructureMaterial, SupportType, TrussList } from "./document.ts";
 import { instabilityError } from "./instability.ts";
 
 /** The part of a solved truss that editors draw. */
@@ -74,10 +75,20 @@ export function analyzeTruss(design: StructureDesign): {
   });
 
   // node i moves along x with freedom 2i and along y with freedom 2i + 1
-  const load = loadsOf(design, bars, indexOf);
-  const stiffness = stiffnessOf(bars, load.length);
+  const load = new Float64Array(2 * nodes.length);
   const held = new Uint8Array(load.length);
-  for (const { node, type } of supports) held.set(heldAxes[type], 2 * indexOf.get(node)!);
+  fromEachThing<StructureDesign, void, Exclude<TrussList, "nodes" | "members">>(design, {
+    supports({ node, type }) {
+      held.set(heldAxes[type], 2 * indexOf.get(node)!);
+    },
+    loads({ node, fx, fy }) {
+      const i = indexOf.get(node)!;
+      load[2 * i]! += fx;
+      load[2 * i + 1]! += fy;
+    },
+  });
+  if (design.selfWeight) addWeights(load, bars, design.gravity ?? standardGravity);
+  const stiffness = stiffnessOf(bars, load.length);
   const moved = displacements(stiffness, load, held, freedom => {
     const i = freedom >> 1;
     throw instabilityError({ node: nodes[i]!.id, moves: freedom % 2 === 0 ? "x" : "y" }, i);
@@ -191,22 +202,12 @@ function barsOf(design: StructureDesign, indexOf: Map<string, number>): Bar[] {
   });
 }
 
-/** The forces on all freedoms, each bar's weight included where the design asks for it. */
-function loadsOf(design: StructureDesign, bars: Bar[], indexOf: Map<string, number>): Float64Array {
-  const load = new Float64Array(2 * design.nodes.length);
-  for (const { node, fx, fy } of design.loads) {
-    const i = indexOf.get(node)!;
-    load[2 * i]! += fx;
-    load[2 * i + 1]! += fy;
+/** Hangs half of each bar's weight on either end. */
+function addWeights(load: Float64Array, bars: readonly Bar[], gravity: number): void {
+  for (const { a, b, mass } of bars) {
+    load[2 * a + 1]! -= (mass * gravity) / 2;
+    load[2 * b + 1]! -= (mass * gravity) / 2;
   }
-  if (design.selfWeight) {
-    const gravity = design.gravity ?? standardGravity;
-    for (const { a, b, mass } of bars) {
-      load[2 * a + 1]! -= (mass * gravity) / 2;
-      load[2 * b + 1]! -= (mass * gravity) / 2;
-    }
-  }
-  return load;
 }
 
 /** The global stiffness matrix, dense and row by row. */

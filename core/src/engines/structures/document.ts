@@ -5,12 +5,12 @@ import {
   choice,
   closed,
   constant,
-  listOf,
   type Members,
   oneOf,
   ref,
   tupleOf,
 } from "../../documents/common.ts";
+import { type DesignLists, type ListName, listMembers } from "../designLists.ts";
 
 /**
  * A plane truss of pin-jointed straight bars, in metres with x to the right and y up. This is the
@@ -75,14 +75,18 @@ export interface StructureLoad {
   fy: number;
 }
 
-export const structureLimits = {
-  materials: 8,
-  leastNodes: 2,
-  nodes: 64,
-  members: 128,
-  supports: 16,
-  loads: 64,
-} as const;
+export const structureLists = {
+  materials: { item: ref("stMaterial"), least: 1, most: 8, frozen: true },
+  nodes: { item: ref("stNode"), least: 2, most: 64 },
+  members: { item: ref("stMember"), most: 128 },
+  supports: { item: ref("stSupport"), most: 16 },
+  loads: { item: ref("stLoad"), most: 64 },
+} as const satisfies DesignLists<StructureDesign>;
+
+/** The lists of what a truss consists of; the materials are the lesson's. */
+export type TrussList = Exclude<ListName<StructureDesign>, "materials">;
+
+const lists = listMembers(structureLists);
 
 /** The `structure` definition of the design schema and those that only it uses. */
 export const structureDefinitions: Members = {
@@ -90,13 +94,13 @@ export const structureDefinitions: Members = {
     {
       schemaVersion: constant("0.1"),
       kind: constant("structure"),
-      materials: listOf(ref("stMaterial"), 1, structureLimits.materials),
-      nodes: listOf(ref("stNode"), structureLimits.leastNodes, structureLimits.nodes),
-      members: listOf(ref("stMember"), 0, structureLimits.members),
-      supports: listOf(ref("stSupport"), 0, structureLimits.supports),
-      loads: listOf(ref("stLoad"), 0, structureLimits.loads),
+      ...lists.required,
     },
-    { selfWeight: boolean, gravity: oneOf(between(0, 30), ref("paramRef")) },
+    {
+      ...lists.optional,
+      selfWeight: boolean,
+      gravity: oneOf(between(0, 30), ref("paramRef")),
+    },
   ),
   stMaterial: closed(
     { id: ref("id"), E: ref("posRef"), density: ref("posRef"), yield: ref("posRef") },

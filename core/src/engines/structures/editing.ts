@@ -7,15 +7,15 @@ import {
   integer,
   listOf,
   number,
-  objects,
   offered,
   operationsOf,
   setOf,
   tupleOf,
 } from "../../documents/common.ts";
 import type { Area, DesignEditing } from "../designKind.ts";
+import { editedLists } from "../designLists.ts";
 import { isOffered } from "../editRules.ts";
-import type { StructureDesign, SupportType } from "./document.ts";
+import { type StructureDesign, type SupportType, structureLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const structureOperations = [
@@ -48,26 +48,23 @@ export interface StructureEditorOptions {
   maxMembers?: number;
 }
 
+const { materials, nodes, members } = structureLists;
+
 /** How lessons let learners edit designs of the kind `structure`. */
 export const structureEditing: DesignEditing<StructureDesign, StructureEditorOptions> = {
   operations: structureOperations,
-  patch: {
-    nodes: objects(128),
-    members: objects(128),
-    supports: objects(128),
-    loads: objects(128),
-  },
+  patch: editedLists(structureLists),
   schema: {
     structureEditor: closed(operationsOf(structureOperations), {
-      materials: ids(8),
+      materials: ids(materials.most),
       areas: offered(above(0, 100000), 6),
       supportTypes: setOf(choice("pin", "roller", "guide"), 0, 3),
       loads: listOf(closed({ fx: number, fy: number }), 0, 6),
-      fixedNodes: ids(64),
+      fixedNodes: ids(nodes.most),
       area: tupleOf(between(-1000, 1000), 4),
       grid: between(0.05, 5),
-      maxNodes: integer(2, 64),
-      maxMembers: integer(1, 128),
+      maxNodes: integer(nodes.least, nodes.most),
+      maxMembers: integer(1, members.most),
     }),
   },
   checkOptions(options: StructureEditorOptions, start: StructureDesign, review) {

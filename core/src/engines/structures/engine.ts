@@ -1,7 +1,7 @@
 import { describeEngine } from "../../protocol/engine.ts";
 import { StaticDesignEngine } from "../designEngine.ts";
 import { analyzeTruss } from "./analysis.ts";
-import { type StructureDesign, structureLimits } from "./document.ts";
+import { type StructureDesign, structureLists } from "./document.ts";
 import { validateStructureDesign } from "./validate.ts";
 
 /** Solves a plane truss once, at `init`. */
@@ -19,10 +19,10 @@ export class StructuresEngine extends StaticDesignEngine<StructureDesign> {
       "euler-buckling",
     ],
     limits: {
-      maxNodes: structureLimits.nodes,
-      maxMembers: structureLimits.members,
-      maxSupports: structureLimits.supports,
-      maxLoads: structureLimits.loads,
+      maxNodes: structureLists.nodes.most,
+      maxMembers: structureLists.members.most,
+      maxSupports: structureLists.supports.most,
+      maxLoads: structureLists.loads.most,
     },
   });
   protected readonly noun = "structure";

@@ -1,7 +1,10 @@
 import { nothing, render, svg } from "lit-html";
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type {
   OpticsBlock,
   OpticsDesign,
+  OpticsElementList,
+  OpticsKind,
   OpticsLens,
   OpticsMedium,
   OpticsSegment,
@@ -11,30 +14,31 @@ import {
   along,
   degreesPerRadian,
   directionOf,
-  dot,
   mediumCorners,
   type Point,
-  pointInPolygon,
   segmentEnds,
 } from "../../../../core/src/engines/optics/geometry.ts";
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
-import type { OpticsMark, TracedRay } from "../../../../core/src/engines/optics/tracer.ts";
 import { distanceToSegment } from "../../../../core/src/protocol/math.ts";
 import type { BoardEvent, BoardTarget, KeyboardStop } from "../../boards/boardTarget.ts";
 import type { DragKind, Release } from "../../boards/boardView.ts";
-import type { Box } from "../../boards/boxes.ts";
 import { drawEach } from "../../boards/drawEach.ts";
-import { LabelRoom } from "../../boards/labelRoom.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import type { PlacedText } from "../labels.ts";
+import {
+  layOutBench,
+  onBoard,
+  type PlacedAngles,
+  type PlacedArc,
+  type PlacedAxis,
+  type PlacedLight,
+  standingOn,
+  textAround,
+  unit,
+} from "./benchLayout.ts";
 import { sourceColours } from "./colours.ts";
 import { lightOn } from "./light.ts";
-import {
-  anchorOf,
-  type OpticsEditModel,
-  type OpticsElement,
-  type OpticsKind,
-  opticsLists,
-} from "./opticsEditModel.ts";
+import { anchorOf, type OpticsEditModel, type OpticsElement } from "./opticsEditModel.ts";
 import { shownLight } from "./shownLight.ts";
 import { degrees, hintKey } from "./texts.ts";
 
@@ -44,13 +48,7 @@ export interface BenchWords extends BoardVoice {
   length(centimetres: number): string;
 }
 
-const unit = 10; // cm of the bench in a board unit
 const reach = { touch: 24, other: 12 }; // px around a thing
-const textSize = 12; // px
-const arc = 26; // px, the radius of an angle's arc
-
-/** The kinds that are drawn as a line or a point, from the bottom to the top. */
-const standing = ["mirror", "block", "screen", "lens", "source"] as const;
 
 /**
  * The optical bench seen from above, with its light. The design's y axis points up, the board's
@@ -96,13 +94,8 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return step;
   }
 
-  private at([x, y]: Point): Point {
-    return [x / unit, (this.ed.design.bench.height - y) / unit];
-  }
-
-  /** Whether the bench is so small that details are left out. */
-  private get small(): boolean {
-    return this.scale < 60;
+  private at(point: Point): Point {
+    return onBoard(this.ed.design.bench, point);
   }
 
   private toBench(x: number, y: number): Point {
@@ -122,16 +115,14 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
    */
   private elementNear(point: Point, within: number): BoardTarget | undefined {
     let nearest: { kind: OpticsKind; id: string; distance: number } | undefined;
-    for (const kind of standing) {
-      for (const element of this.ed.design[opticsLists[kind]] ?? []) {
-        const { id } = element;
-        const distance = distanceTo(element, point);
-        if (distance > within) continue;
-        const nearer = (nearest?.distance ?? Number.POSITIVE_INFINITY) - distance;
-        const beside = Math.abs(nearer) <= this.cm(1);
-        const oneStays = beside && nearest && this.ed.canMove(id) !== this.ed.canMove(nearest.id);
-        if (oneStays ? this.ed.canMove(id) : nearer >= 0) nearest = { kind, id, distance };
-      }
+    for (const { kind, thing } of standingOn(this.ed.design)) {
+      const { id } = thing;
+      const distance = distanceTo(thing, point);
+      if (distance > within) continue;
+      const nearer = (nearest?.distance ?? Number.POSITIVE_INFINITY) - distance;
+      const beside = Math.abs(nearer) <= this.cm(1);
+      const oneStays = beside && nearest && this.ed.canMove(id) !== this.ed.canMove(nearest.id);
+      if (oneStays ? this.ed.canMove(id) : nearer >= 0) nearest = { kind, id, distance };
     }
     return nearest && { kind: nearest.kind, id: nearest.id };
   }
@@ -153,12 +144,10 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   }
 
   override extraStops(): KeyboardStop[] {
-    return standing.flatMap(kind =>
-      (this.ed.design[opticsLists[kind]] ?? []).map(({ id, x, y }) => {
-        const [boardX, boardY] = this.at([x, y]);
-        return { target: { kind, id }, x: boardX, y: boardY };
-      }),
-    );
+    return standingOn(this.ed.design).map(({ kind, thing: { id, x, y } }) => {
+      const [boardX, boardY] = this.at([x, y]);
+      return { target: { kind, id }, x: boardX, y: boardY };
+    });
   }
 
   override dragKind({ kind, id = "" }: BoardTarget): DragKind | null {
@@ -280,13 +269,6 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
 
   // Drawing
 
-  /** The area for texts: the bench and the part of its margin without rulers. */
-  private get roomForTexts(): Box {
-    const [width, height] = this.boardSize;
-    const edge = this.px(6);
-    return { x0: -edge, y0: -edge, x1: width + this.px(20), y1: height + this.px(3) };
-  }
-
   protected override draw(): void {
     const { vb, ed, framed } = this;
     const { design } = ed;
@@ -298,16 +280,13 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       this.fit();
       return;
     }
-    const report = shownLight(lightOn(design).report, this.voice.answersHidden);
-    const { mirrors = [], lenses = [], blocks = [], screens = [], media = [] } = design;
-    const labels = new LabelRoom(this.roomForTexts, [
-      ...this.knobBox(),
-      ...standing.flatMap(kind =>
-        (design[opticsLists[kind]] ?? []).flatMap(one => this.solid(one)),
-      ),
-      ...this.lit(report.rays),
-    ]);
-    const angles = this.drawAngles(report, labels);
+    const knob = this.knob();
+    const { light, axes, angles, names } = layOutBench({
+      ...{ design, report: shownLight(lightOn(design).report, this.voice.answersHidden) },
+      ...{ selected: ed.selected?.id, knob: knob && this.at([knob.x, knob.y]) },
+      nameOf: (kind, id) => this.words.label(kind, id),
+      sheet: this.sheet,
+    });
     render(
       svg`
         <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
@@ -315,29 +294,38 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
         <rect class="bench" width=${width} height=${height} />
         ${this.drawArea()}
         ${this.drawGrid(width, height)}
-        ${drawEach(media, medium => this.drawMedium(medium))}
-        ${drawEach(lenses, lens => this.drawAxis(lens))}
+        ${drawEach(design.media ?? [], medium => this.drawMedium(medium))}
+        ${axes.map(axis => this.drawAxis(axis))}
         ${this.drawHalo()}
-        ${drawEach(mirrors, mirror => this.drawLine("mirror", mirror))}
-        ${drawEach(blocks, block => this.drawBlock(block))}
-        ${drawEach(screens, screen => this.drawLine("screen", screen))}
-        ${drawEach(lenses, lens => this.drawLens(lens))}
-        ${design.sources.map(({ id }, i) => this.drawRays(id, i, report.rays))}
+        ${drawEach(this.drawStanding(), ({ drawing }) => drawing)}
+        ${light.map((placed, i) => this.drawLight(placed, i))}
         ${design.sources.map((source, i) => this.drawSource(source, i))}
-        ${angles}
-        ${this.drawNames(labels)}
+        ${drawEach(angles, placed => this.drawAngles(placed))}
+        ${drawEach(names, ({ text }) => this.write(text))}
         ${this.drawKnob()}`,
       this.layers.get("bench")!,
     );
   }
 
-  /**
-   * Writes a text around a point. The size is set in pixels, because browsers space tiny letters
-   * unevenly.
-   */
-  private write(cls: string, [x, y]: Point, size: number, text: string | number) {
-    return svg`<text class=${cls} transform="translate(${x} ${y}) scale(${this.px(1)})"
-      y=${0.35 * size} text-anchor="middle" font-size=${size}>${text}</text>`;
+  /** What stands in the light, from the bottom to the top. */
+  private drawStanding(): { id: string; drawing: unknown }[] {
+    return fromEachThing<
+      OpticsDesign,
+      { id: string; drawing: unknown },
+      Exclude<OpticsElementList, "media" | "sources">
+    >(this.ed.design, {
+      mirrors: mirror => ({ id: mirror.id, drawing: this.drawLine("mirror", mirror) }),
+      blocks: block => ({ id: block.id, drawing: this.drawBlock(block) }),
+      screens: screen => ({ id: screen.id, drawing: this.drawLine("screen", screen) }),
+      lenses: lens => ({ id: lens.id, drawing: this.drawLens(lens) }),
+    });
+  }
+
+  /** The size is set in pixels, because browsers space tiny letters unevenly. */
+  private write({ cls, x, y, size, text }: PlacedText) {
+    const pixel = this.px(1);
+    return svg`<text class=${cls} transform="translate(${x} ${y}) scale(${pixel})"
+      text-anchor="middle" font-size=${size / pixel}>${text}</text>`;
   }
 
   /** Draws lines every 10 cm, and rulers with as many numbers as fit. */
@@ -345,22 +333,19 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     const every = [1, 2, 5, 10, 20].find(step => step * this.scale >= 36) ?? 50;
     const steps = (size: number, step: number) =>
       Array.from({ length: Math.floor(size / step + 1e-6) + 1 }, (_, i) => i * step);
+    const number = (spot: Point, text: string) =>
+      this.write(textAround(spot, text, "ruler", 10, this.px(1)));
     const lines = [
       ...steps(width, 1).map(x => `M${x} 0V${height}`),
       ...steps(height, 1).map(y => `M0 ${height - y}H${width}`),
     ];
     return svg`<path class="bench-grid" d=${lines.join("")} />
-      ${steps(width, every).map(x =>
-        this.write(
-          "ruler",
-          [x, height + this.px(9)],
-          10,
-          x === 0 ? this.words.length(0) : x * unit,
-        ),
-      )}
+      ${steps(width, every).map(x => {
+        return number([x, height + this.px(9)], x === 0 ? this.words.length(0) : String(x * unit));
+      })}
       ${steps(height, every)
         .slice(1)
-        .map(y => this.write("ruler", [-this.px(11), height - y], 10, y * unit))}`;
+        .map(y => number([-this.px(11), height - y], String(y * unit)))}`;
   }
 
   /** Draws the area for mirrors and lenses if the lesson limits it. */
@@ -418,25 +403,10 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
   }
 
-  /** Draws the axis of a lens with those of its focal points that lie on the bench. */
-  private drawAxis(lens: OpticsLens) {
-    const { width, height } = this.ed.design.bench;
-    const focal = Math.abs(lens.focal);
-    const across = directionOf(lens.angle + 90);
-    const ends = [-1, 1].map(side => along([lens.x, lens.y], across, side * focal));
-    const shown = ends.filter(([x, y]) => x >= 0 && y >= 0 && x <= width && y <= height);
-    const [aside, below] = Math.abs(across[0]) > 0.5 ? [0, 11] : [10, 0];
-    const lettered = !this.small || this.ed.isSelected("lens", lens.id);
-    return shown.map(end => {
-      const [[x, y], [middleX, middleY]] = [this.at(end), this.at([lens.x, lens.y])];
-      return svg`<line class="axis" x1=${middleX} y1=${middleY} x2=${x} y2=${y} />
-        <circle class="focus" cx=${x} cy=${y} r=${this.px(3)} />
-        ${
-          lettered
-            ? this.write("focus-label", [x + this.px(aside), y + this.px(below)], 11, "F")
-            : nothing
-        }`;
-    });
+  private drawAxis({ from, focus, letter }: PlacedAxis) {
+    return svg`<line class="axis" x1=${from[0]} y1=${from[1]} x2=${focus[0]} y2=${focus[1]} />
+      <circle class="focus" cx=${focus[0]} cy=${focus[1]} r=${this.px(3)} />
+      ${letter ? this.write(letter) : nothing}`;
   }
 
   /**
@@ -469,230 +439,27 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     return svg`<g class="source" transform=${this.frameOf(source)}>${body}</g>`;
   }
 
-  /** Draws a source's rays with arrows, and the points at which they meet a screen. */
-  private drawRays(source: string, i: number, all: readonly TracedRay[]) {
-    const rays = all.filter(ray => ray.source === source);
-    const lines: string[] = [];
-    const arrows: string[] = [];
-    for (const { points } of rays) {
-      let from = this.at(points[0]!);
-      lines.push(`M${place(from)}`);
-      for (const [k, point] of points.slice(1).entries()) {
-        const to = this.at(point);
-        lines.push(`L${place(to)}`);
-        const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
-        // a ray that goes to and fro between mirrors needs no further arrows
-        if (k < 12 && length >= this.px(44)) arrows.push(this.arrow(from, to, length));
-        from = to;
-      }
-    }
-    const ends = rays.flatMap(({ end, points }) => (end === "screen" ? [points.at(-1)!] : []));
+  private drawLight({ source, rays, arrows, hits }: PlacedLight, i: number) {
     const colour = colourOf(i);
     return svg`<path class=${rays.length > 7 ? "ray fine" : "ray"} data-source=${source}
-        d=${lines.join("")} stroke=${colour} />
-      <path class="ray-arrow" d=${arrows.join("")} fill=${colour} />
-      ${ends.map(end => {
-        const [x, y] = this.at(end);
-        return svg`<circle class="hit-mark" cx=${x} cy=${y} r=${this.px(3)} fill=${colour} />`;
-      })}`;
+        d=${rays.map(points => `M${points.map(place).join("L")}`).join("")} stroke=${colour} />
+      <path class="ray-arrow" d=${arrows.map(corners => `M${corners.map(place).join("L")}Z`).join("")}
+        fill=${colour} />
+      ${hits.map(
+        ([x, y]) => svg`<circle class="hit-mark" cx=${x} cy=${y} r=${this.px(3)} fill=${colour} />`,
+      )}`;
   }
 
-  private arrow(from: Point, to: Point, length: number): string {
-    const [dx, dy] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    const [x, y] = [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
-    const [tip, wing] = this.small ? [this.px(6), this.px(3)] : [this.px(8), this.px(4)];
-    const base = [x - dy * wing, y + dx * wing] as const;
-    return `M${place([x + dx * tip, y + dy * tip])}L${place(base)}L${place([x + dy * wing, y - dx * wing])}Z`;
+  private drawAngles({ id, normal: [a, b], arcs }: PlacedAngles) {
+    return svg`<g class=${id === this.ed.selected?.id ? "angles on" : "angles"} data-of=${id}>
+      <line class="normal" x1=${a[0]} y1=${a[1]} x2=${b[0]} y2=${b[1]} />
+      ${arcs.map(arc => this.drawArc(arc))}
+    </g>`;
   }
 
-  /**
-   * Draws the normal where the first ray meets a thing that turns it, with the angles between it and the
-   * ray before and after.
-   */
-  private drawAngles({ marks, rays }: OpticsReport, labels: LabelRoom) {
-    const { mirrors = [], lenses = [], media = [] } = this.ed.design;
-    const selected = this.ed.selected?.id;
-    // the rays at a lens leave space for its angles only while it is selected, and the selected thing
-    // comes first, so that its numbers find space
-    const order = [...mirrors, ...media, ...lenses.filter(({ id }) => id === selected)]
-      .filter(({ id }) => Object.hasOwn(marks, id))
-      .sort((a, b) => Number(b.id === selected) - Number(a.id === selected));
-    return drawEach(order.slice(0, this.small ? 1 : undefined), ({ id }) => {
-      const mark = marks[id];
-      const way = mark && wayThrough(mark, rays);
-      // a ray along the normal has no angles
-      if (!mark || !way || Math.max(mark.incidence, mark.outgoing) < 1) return nothing;
-      const at: Point = [mark.x, mark.y];
-      const normal: Point = [mark.nx, mark.ny];
-      const [a, b] = [-1, 1].map(side => this.at(along(at, normal, side * this.cm(40))));
-      const after: Point = dot(way.after, normal) > 0 ? normal : [-mark.nx, -mark.ny];
-      return svg`<g class=${id === selected ? "angles on" : "angles"} data-of=${id}>
-        <line class="normal" x1=${a![0]} y1=${a![1]} x2=${b![0]} y2=${b![1]} />
-        ${this.drawAngle(at, normal, way.before, mark.incidence, labels)}
-        ${this.drawAngle(at, after, way.after, mark.outgoing, labels)}
-      </g>`;
-    });
-  }
-
-  private drawAngle(at: Point, normal: Point, ray: Point, angle: number, labels: LabelRoom) {
-    if (angle < 3) return nothing;
-    const radius = this.cm(arc);
-    const ends = [normal, ray].map(direction => this.at(along(at, direction, radius)));
-    const counterClockwise = normal[0] * ray[1] - normal[1] * ray[0] > 0;
-    const text = degrees(angle);
-    const middle = bisector(normal, ray);
-    const spots = [20, 34].map(beyond => this.at(along(at, middle, radius + this.cm(beyond))));
-    const spot = labels.find(spots, this.px(6.6 * text.length), this.px(13), 0.4);
-    const r = this.px(arc);
-    return svg`<path class="arc" d="M${place(ends[0]!)}A${r} ${r} 0 0 ${counterClockwise ? 0 : 1} ${place(ends[1]!)}" />
-      ${spot ? this.write("angle answer", spot, textSize, text) : nothing}`;
-  }
-
-  /** Returns half the length of a thing in centimetres, and its direction. */
-  private extent(element: OpticsSegment | OpticsSource): { half: number; line: Point } {
-    if ("length" in element) return { half: element.length / 2, line: directionOf(element.angle) };
-    const half = Math.max((element.width ?? 0) / 2, this.cm(8));
-    return { half, line: directionOf(element.angle + 90) };
-  }
-
-  /** Returns small boxes along a line of the bench, which texts should not cover. */
-  private alongLine(from: Point, to: Point, every: number, size: number): Box[] {
-    const [[ax, ay], [bx, by]] = [this.at(from), this.at(to)];
-    const count = Math.min(12, Math.ceil(Math.hypot(bx - ax, by - ay) / every));
-    return Array.from({ length: count + 1 }, (_, i) => {
-      const share = count === 0 ? 0 : i / count;
-      const [x, y] = [ax + (bx - ax) * share, ay + (by - ay) * share];
-      return { x0: x - size, y0: y - size, x1: x + size, y1: y + size };
-    });
-  }
-
-  /** Returns the ends of the line that a thing covers. */
-  private body(element: OpticsSegment | OpticsSource): [from: Point, to: Point] {
-    const { half, line } = this.extent(element);
-    const { x, y, angle } = element;
-    // a lamp's box is drawn behind the point from which it shines
-    const middle = along([x, y], directionOf(angle), "length" in element ? 0 : -this.cm(8));
-    return [along(middle, line, -half), along(middle, line, half)];
-  }
-
-  private solid(element: OpticsSegment | OpticsSource): Box[] {
-    const [from, to] = this.body(element);
-    return this.alongLine(from, to, this.px(14), this.px("length" in element ? 5 : 9));
-  }
-
-  /** Returns such boxes for a few of the rays. */
-  private lit(rays: readonly TracedRay[]): Box[] {
-    const every = Math.ceil(rays.length / 10);
-    return rays
-      .filter((_, i) => i % every === 0)
-      .flatMap(({ points }) =>
-        points
-          .slice(1, 5)
-          .flatMap((to, i) => this.alongLine(points[i]!, to, this.px(12), this.px(3))),
-      );
-  }
-
-  /**
-   * Writes the names of all things where they cover nothing. A name is left out if it would be cut off,
-   * or if it would be nearer to another thing than to its own.
-   */
-  private drawNames(labels: LabelRoom) {
-    const { design } = this.ed;
-    const bodies = new Map(
-      standing.flatMap(kind =>
-        (design[opticsLists[kind]] ?? []).map(one => [one.id, this.body(one)] as const),
-      ),
-    );
-    const named = (kind: OpticsKind, id: string, spots: (width: number) => Point[]) => {
-      const text = this.words.label(kind, id);
-      const width = this.px(0.64 * textSize * text.length);
-      const places = spots(width);
-      const spot = places.length > 0 && labels.find(places, width, this.px(textSize + 1));
-      if (!spot) return nothing;
-      return this.write("name", spot, textSize, text);
-    };
-    const beside = (element: OpticsSegment | OpticsSource) => (width: number) => {
-      const [x, y] = this.at([element.x, element.y]);
-      const { half: reaches, line } = this.extent(element);
-      const half = reaches / unit;
-      const [cos, sin] = line;
-      const [endX, endY] = [Math.abs(cos) * half, Math.abs(sin) * half];
-      const lamp = !("length" in element);
-      const [aside, above] = [width / 2 + this.px(lamp ? 22 : 10), endY + this.px(lamp ? 18 : 13)];
-      const flush = width / 2 - this.px(10);
-      const beyond = [1, -1].map((end): Point => {
-        const [right, down] = [end * cos, -end * sin];
-        return [x + right * (half + width / 2 + this.px(12)), y + down * (half + this.px(18))];
-      });
-      const around: Point[] = [
-        [x, y - above],
-        [x, y + above],
-        [x + flush, y - above],
-        [x - flush, y - above],
-        [x + aside, y - endY + this.px(6)],
-        [x - aside, y - endY + this.px(6)],
-        [x + aside, y + endY - this.px(6)],
-        [x - aside, y + endY - this.px(6)],
-        [x + endX / 2, y - this.px(18)],
-        [x - endX / 2, y + this.px(18)],
-        [x + flush, y + above],
-        [x - flush, y + above],
-      ];
-      // above the middle of a long slanting line, a name would be too far from it
-      const slanting = Math.min(endX, endY) > this.px(40);
-      const spots = slanting ? [...beyond, ...around] : [...around, ...(lamp ? [] : beyond)];
-      return spots.filter(spot => this.tellsOf(element.id, spot, width, bodies));
-    };
-    return [
-      ...standing.map(kind => {
-        const things: readonly (OpticsSegment | OpticsSource)[] = design[opticsLists[kind]] ?? [];
-        return drawEach(things, one => named(kind, one.id, beside(one)));
-      }),
-      drawEach(design.media ?? [], medium =>
-        named("medium", medium.id, () =>
-          spotsInside(mediumCorners(medium)).map(spot => this.at(spot)),
-        ),
-      ),
-    ];
-  }
-
-  /** Whether a name at a spot is fully visible and nearest to its own thing. */
-  private tellsOf(
-    id: string,
-    [x, y]: Point,
-    width: number,
-    bodies: ReadonlyMap<string, readonly [from: Point, to: Point]>,
-  ): boolean {
-    const { x0, y0, x1, y1 } = this.roomForTexts;
-    // the estimated width is slightly too large
-    const [halfWidth, halfHeight] = [width / 2 - this.px(6), this.px(textSize / 2 - 2)];
-    if (x - halfWidth < x0 || x + halfWidth > x1) return false;
-    if (y - halfHeight < y0 || y + halfHeight > y1) return false;
-    const letters = [-0.4, 0, 0.4].map(share => this.toBench(x + share * width, y));
-    const gap = ([from, to]: readonly [Point, Point]) => {
-      let least = Number.POSITIVE_INFINITY;
-      for (const letter of letters) least = Math.min(least, distanceToSegment(letter, from, to));
-      return least;
-    };
-    const own = bodies.get(id);
-    const clear = own ? 1.25 * gap(own) : 0;
-    const [[left], [middle, height]] = [letters[0]!, letters[1]!];
-    const reach = clear + Math.abs(middle - left);
-    for (const [other, body] of bodies) {
-      // skips distant things before the exact distance is computed
-      const [[ax, ay], [bx, by]] = body;
-      if (Math.min(ax, bx) - middle > reach || middle - Math.max(ax, bx) > reach) continue;
-      if (Math.min(ay, by) - height > clear || height - Math.max(ay, by) > clear) continue;
-      if (other !== id && gap(body) <= clear) return false;
-    }
-    return true;
-  }
-
-  private knobBox(): Box[] {
-    const knob = this.knob();
-    if (!knob) return [];
-    const [[x, y], size] = [this.at([knob.x, knob.y]), this.px(13)];
-    return [{ x0: x - size, y0: y - size, x1: x + size, y1: y + size }];
+  private drawArc({ from, to, radius: r, clockwise, text }: PlacedArc) {
+    return svg`<path class="arc" d="M${place(from)}A${r} ${r} 0 0 ${clockwise ? 1 : 0} ${place(to)}" />
+      ${text ? this.write(text) : nothing}`;
   }
 
   private drawKnob() {
@@ -709,7 +476,9 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
       ${
         this.heldEnd === undefined || "shape" in element
           ? nothing
-          : this.write("angle", [x, y + above], 15, degrees(shownAngle(element)))
+          : this.write(
+              textAround([x, y + above], degrees(shownAngle(element)), "angle", 15, this.px(1)),
+            )
       }
     </g>`;
   }
@@ -755,41 +524,4 @@ function distanceTo(element: OpticsSegment | OpticsSource, point: Point): number
   if (!("length" in element)) return Math.hypot(element.x - point[0], element.y - point[1]);
   const [from, to] = segmentEnds(element);
   return distanceToSegment(point, from, to);
-}
-
-/** Returns points inside a medium for its name. */
-function spotsInside(corners: readonly Point[]): Point[] {
-  const mean = (axis: 0 | 1) =>
-    corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length;
-  const between = ([ax, ay]: Point, [bx, by]: Point, share: number): Point => [
-    ax + (bx - ax) * share,
-    ay + (by - ay) * share,
-  ];
-  const middle: Point = [mean(0), mean(1)];
-  const spots = [
-    ...corners.map(corner => between(middle, corner, 0.7)),
-    middle,
-    ...corners.map((corner, i) => between(corner, corners.at(-1 - i)!, 0.5)),
-  ].filter(spot => pointInPolygon(spot, corners));
-  return spots.length > 0 ? spots : [middle];
-}
-
-/** Returns the directions from a mark back along its ray and onwards. */
-function wayThrough({ x, y }: OpticsMark, rays: readonly TracedRay[]) {
-  for (const { points } of rays) {
-    const i = points.findIndex(([px, py]) => px === x && py === y);
-    const [from, to] = [points[i - 1], points[i + 1]];
-    if (i > 0 && from && to) return { before: unitTo(from, x, y), after: unitTo(to, x, y) };
-  }
-  return undefined;
-}
-
-function unitTo([px, py]: Point, x: number, y: number): Point {
-  const length = Math.hypot(px - x, py - y) || 1;
-  return [(px - x) / length, (py - y) / length];
-}
-
-function bisector([ax, ay]: Point, [bx, by]: Point): Point {
-  const length = Math.hypot(ax + bx, ay + by) || 1;
-  return [(ax + bx) / length, (ay + by) / length];
 }

@@ -1,12 +1,15 @@
 import type { Area } from "../../../../core/src/engines/designKind.ts";
 import {
-  opticsLists as listTable,
   type OpticsBlock,
   type OpticsDesign,
+  type OpticsKind,
   type OpticsLens,
   type OpticsMedium,
   type OpticsSegment,
   type OpticsSource,
+  opticsElementLists,
+  opticsListOf,
+  opticsLists,
 } from "../../../../core/src/engines/optics/document.ts";
 import type {
   OpticsEditorOptions,
@@ -24,18 +27,7 @@ import { KindEditModel, type Selection } from "../kindEditModel.ts";
 export type OpticsTool = "mirror" | "lens";
 export type OpticsElement = OpticsSource | OpticsSegment | OpticsLens | OpticsBlock | OpticsMedium;
 
-/** The design's list for each kind of thing on a bench. */
-export const opticsLists = {
-  source: "sources",
-  mirror: "mirrors",
-  lens: "lenses",
-  block: "blocks",
-  screen: "screens",
-  medium: "media",
-} as const;
-export type OpticsKind = keyof typeof opticsLists;
-
-const isOpticsKind = (kind: string): kind is OpticsKind => Object.hasOwn(opticsLists, kind);
+const isOpticsKind = (kind: string): kind is OpticsKind => Object.hasOwn(opticsListOf, kind);
 
 const toolOperations: Readonly<Record<OpticsTool, OpticsOperation>> = {
   mirror: "add_mirror",
@@ -48,7 +40,7 @@ export function findElement(
   kind: string,
   id: string,
 ): OpticsElement | undefined {
-  const list: readonly OpticsElement[] = (isOpticsKind(kind) && design[opticsLists[kind]]) || [];
+  const list: readonly OpticsElement[] = (isOpticsKind(kind) && design[opticsListOf[kind]]) || [];
   return list.find(element => element.id === id);
 }
 
@@ -248,12 +240,9 @@ export class OpticsEditModel extends KindEditModel<OpticsDesign, OpticsEditorOpt
   placeAt(x: number, y: number): string | null {
     const { tool, options, design } = this;
     if (tool === "select") return null;
-    const list = opticsLists[tool];
-    if (!this.hasRoom(list, design[list] ?? [], listTable[list].most)) return null;
-    const taken = Object.values(opticsLists).flatMap(list => [
-      design[list],
-      this.model.start[list],
-    ]);
+    const list = opticsListOf[tool];
+    if (!this.hasRoom(list, design[list] ?? [], opticsLists[list].most)) return null;
+    const taken = opticsElementLists.flatMap(list => [design[list], this.model.start[list]]);
     const id = this.nextId(tool === "mirror" ? "m" : "l", ...taken);
     const [length = 10] = (tool === "mirror" ? options.mirrorLengths : options.lensLengths) ?? [];
     const element: OpticsSegment = { id, x, y, angle: 90, length };

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type {
   OpticsDesign,
+  OpticsKind,
   OpticsLens,
   OpticsMedium,
 } from "../../../../core/src/engines/optics/document.ts";
@@ -21,12 +22,7 @@ import type { DesignPanelHost, PanelResults } from "../panel.ts";
 import { rounded } from "../words.ts";
 import { BenchBoard, type BenchWords, shownAngle } from "./benchBoard.ts";
 import { lightOn } from "./light.ts";
-import {
-  OpticsEditModel,
-  type OpticsElement,
-  type OpticsKind,
-  type OpticsTool,
-} from "./opticsEditModel.ts";
+import { OpticsEditModel, type OpticsElement, type OpticsTool } from "./opticsEditModel.ts";
 import { opticsScene } from "./scene.ts";
 import { shownLight } from "./shownLight.ts";
 import {

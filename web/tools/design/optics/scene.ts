@@ -1,7 +1,9 @@
 import type { BoxShape } from "../../../../core/src/documents/scene.ts";
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type {
   OpticsBlock,
   OpticsDesign,
+  OpticsElementList,
   OpticsMedium,
   OpticsSegment,
 } from "../../../../core/src/engines/optics/document.ts";
@@ -45,15 +47,7 @@ export function opticsScene(
   low = false,
   report: OpticsReport | null = null,
 ): DesignScene {
-  const {
-    bench,
-    sources,
-    mirrors = [],
-    lenses = [],
-    screens = [],
-    blocks = [],
-    media = [],
-  } = design;
+  const { bench, sources } = design;
   const reach = Math.max(bench.width, bench.height) * scale;
 
   /** Returns a box at a point of the bench, turned by an angle of the bench. */
@@ -66,10 +60,11 @@ export function opticsScene(
       [0, angle, 0],
     );
   const wall = (length: number, thickness: number) => box(length * scale, tall, thickness);
-  const segments = (kind: string, list: readonly OpticsSegment[], thickness: number) =>
-    list.map(({ id, x, y, angle, length }) =>
+  const segment =
+    (kind: string, thickness: number) =>
+    ({ id, x, y, angle, length }: OpticsSegment) => [
       standing(`v_${kind}_${id}`, kind, [x, y], angle, wall(length, thickness)),
-    );
+    ];
 
   /** A mirror's surface reflects, not its middle, or there would be a gap where the rays meet. */
   const mirrorPlace = ({ id, x, y }: OpticsSegment): Point => {
@@ -119,6 +114,25 @@ export function opticsScene(
     });
   };
 
+  const things = fromEachThing<OpticsDesign, ResolvedVisual[], OpticsElementList>(design, {
+    mirrors: mirror => [
+      standing(
+        `v_mirror_${mirror.id}`,
+        "mirror",
+        mirrorPlace(mirror),
+        mirror.angle,
+        wall(mirror.length, mirrorThickness),
+      ),
+    ],
+    lenses: segment("lens", low ? 0.008 : 0.012),
+    screens: segment("screen", 0.01),
+    blocks: blockParts,
+    media: mediumParts,
+    sources: ({ id, x, y, angle }) => [
+      standing(`v_source_${id}`, "source", [x, y], angle, box(0.04, 0.03, 0.025)),
+    ],
+  });
+
   const plate = box(bench.width * scale + 0.1, 0.02, bench.height * scale + 0.1);
   return designScene({
     materials: [
@@ -129,22 +143,7 @@ export function opticsScene(
     ],
     visuals: [
       solid("bench", "bench", plate, [0, -0.01, 0]),
-      ...mirrors.map(mirror =>
-        standing(
-          `v_mirror_${mirror.id}`,
-          "mirror",
-          mirrorPlace(mirror),
-          mirror.angle,
-          wall(mirror.length, mirrorThickness),
-        ),
-      ),
-      ...segments("lens", lenses, low ? 0.008 : 0.012),
-      ...segments("screen", screens, 0.01),
-      ...blocks.flatMap(blockParts),
-      ...media.flatMap(mediumParts),
-      ...sources.map(({ id, x, y, angle }) =>
-        standing(`v_source_${id}`, "source", [x, y], angle, box(0.04, 0.03, 0.025)),
-      ),
+      ...things.flat(),
       ...(report?.rays ?? []).flatMap(rayParts),
     ],
     views: [mainView([0, 0.75 * reach, 0.95 * reach], [0, 0, 0]), topView([0, 0], 0.6 * reach)],

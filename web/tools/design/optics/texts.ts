@@ -1,11 +1,15 @@
-import type { OpticsDesign } from "../../../../core/src/engines/optics/document.ts";
+import {
+  type OpticsDesign,
+  type OpticsKind,
+  opticsKinds,
+} from "../../../../core/src/engines/optics/document.ts";
 import type { OpticsReason } from "../../../../core/src/engines/optics/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { labText } from "../../../i18n/labTexts.ts";
 import type { Selection } from "../kindEditModel.ts";
 import { reasonWriter } from "../reasons.ts";
 import { rounded, wordValue } from "../words.ts";
-import { findElement, type OpticsEditModel, type OpticsKind } from "./opticsEditModel.ts";
+import { findElement, type OpticsEditModel } from "./opticsEditModel.ts";
 
 export const degrees = (angle: number): string => `${rounded(angle, 1)}°`;
 
@@ -24,6 +28,16 @@ export const opticsReasons = reasonWriter<OpticsReason>({
   maxMirrors: "opr_mirrors",
   maxLenses: "opr_lenses",
 });
+
+/** The word for each kind of thing. */
+export const opticsWords: Readonly<Record<OpticsKind, string>> = {
+  source: "op_source",
+  mirror: "op_mirror",
+  lens: "op_lens",
+  block: "op_block",
+  screen: "op_screen",
+  medium: "op_medium",
+};
 
 export type OpticsNamer = (kind: OpticsKind, id: string) => string;
 
@@ -49,7 +63,7 @@ export function opticsObjectNamer(
 ): OpticsNamer {
   return (kind, id) =>
     givenName(pack, design(), lang(), kind, id) ??
-    labText(lang(), "op_named", { kind: labText(lang(), `op_${kind}`), id: id.toUpperCase() });
+    labText(lang(), "op_named", { kind: labText(lang(), opticsWords[kind]), id: id.toUpperCase() });
 }
 
 const totals: ReadonlyMap<string, string> = new Map([
@@ -77,7 +91,7 @@ export function opticsValueLabel(
   const surface = (textKey: string) => ({
     ...of("medium", textKey),
     name: (id: string) => {
-      const kind = (["mirror", "lens"] as const).find(one => findElement(design, one, id));
+      const kind = opticsKinds.find(one => findElement(design, one, id));
       return name(kind ?? "medium", id);
     },
   });

@@ -1,10 +1,13 @@
+import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type { StructureReport } from "../../../../core/src/engines/structures/analysis.ts";
 import type {
   StructureDesign,
   StructureMember,
+  TrussList,
 } from "../../../../core/src/engines/structures/document.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
+import type { Point } from "../../boards/boxes.ts";
 import {
   box,
   cylinder,
@@ -17,8 +20,7 @@ import {
   surface,
   toDegrees,
 } from "../../stage/scenes.ts";
-
-type Point = readonly [x: number, y: number];
+import { bowsOf, wayAlong } from "./bows.ts";
 
 /** Scene metres across; a longer truss is drawn smaller. */
 const widest = 10;
@@ -46,7 +48,7 @@ export function trussScene(
   low = false,
   report: { state: StructureReport } | null = null,
 ): DesignScene {
-  const { nodes, members, supports, loads } = design;
+  const { nodes, members } = design;
   const [x0, x1] = rangeOf(
     nodes.map(({ x }) => x),
     [0, 4],
@@ -103,44 +105,13 @@ export function trussScene(
     ];
   };
 
-  const memberParts = members.flatMap(member => {
-    const { id, a, b, area } = member;
-    const thickness = Math.min(0.2, 0.05 + Math.sqrt(area) / 400) * size;
-    const ends = [drawn.get(a), drawn.get(b)] as const;
-    const parts = bar(`v_${id}`, memberMaterial(member, state), ...ends, thickness);
-    if (magnified > 0 && !low) {
-      const before = [designed.get(a), designed.get(b)] as const;
-      parts.push(...bar(`v_${id}_ghost`, "ghost", ...before, 0.35 * thickness));
-    }
-    return parts;
-  });
-
-  const nodeParts = [...drawn].map(([id, point]) =>
-    solid(`v_node_${id}`, "node", { type: "sphere", radius: 0.07 * size }, place(point)),
+  // buckled bars bend as in the drawing, whose y axis points down
+  const flipped = ([x, y]: Point): Point => [x, -y];
+  const bows = bowsOf(
+    state?.issues ?? [],
+    members,
+    new Map([...drawn].map(([id, point]) => [id, flipped(point)])),
   );
-
-  const supportParts = supports.flatMap(({ node, type }) => {
-    const point = designed.get(node);
-    if (!point) return [];
-    const [x, y] = place(point);
-    const n = 0.16 * size;
-    const id = `v_sup_${node}`;
-    if (type === "guide") {
-      return [solid(id, "support", box(n, 1.6 * n, 1.6 * n), [x - n, y, 0])];
-    }
-    const parts = [solid(id, "support", box(1.4 * n, 1.2 * n, 1.6 * n), [x, y - 0.75 * n, 0])];
-    if (type === "roller") {
-      const plate = box(2 * n, 0.12 * n, 1.8 * n);
-      parts.push(solid(`${id}_plate`, "support", plate, [x, y - 1.42 * n, 0]));
-    }
-    const high = y - 1.48 * n - ground;
-    if (high > 0) {
-      const pier = box(2 * n, high, 1.8 * n);
-      parts.push(solid(`${id}_pier`, "ground", pier, [x, ground + high / 2, 0]));
-    }
-    return parts;
-  });
-
   // the arrow is no longer than the bars: it would hide a small truss, such as a bicycle
   const longest = Math.max(
     ...members.map(({ a, b }) => {
@@ -150,20 +121,63 @@ export function trussScene(
   );
   const arrow = longest > 0 ? Math.min(0.7, 0.6 * longest) : 0.7;
   const barb = 0.4 * arrow;
-  const loadParts = loads.flatMap(({ node, fx, fy }) => {
-    const tip = drawn.get(node);
-    if (!tip || Math.hypot(fx, fy) < 1e-9) return [];
-    const against = Math.atan2(-fy, -fx);
-    const stroke = (id: string, turn: number, length: number) => {
-      const [dx, dy] = [Math.cos(against + turn), Math.sin(against + turn)];
-      const tail: Point = [tip[0] + (dx * length) / scale, tip[1] + (dy * length) / scale];
-      return bar(id, "load", tail, tip, 0.04, 0.15);
-    };
-    return [
-      ...stroke(`v_load_${node}`, 0, arrow),
-      ...stroke(`v_load_${node}_a`, 0.6, barb),
-      ...stroke(`v_load_${node}_b`, -0.6, barb),
-    ];
+
+  const parts = fromEachThing<StructureDesign, ResolvedVisual[], TrussList>(design, {
+    members(member) {
+      const { id, a, b, area } = member;
+      const thickness = Math.min(0.2, 0.05 + Math.sqrt(area) / 400) * size;
+      const material = memberMaterial(member, state);
+      const [from, to] = [drawn.get(a), drawn.get(b)];
+      if (!from || !to) return [];
+      const way = wayAlong(flipped(from), flipped(to), bows.get(id)).map(flipped);
+      const pieces = way.slice(1).flatMap((end, i) => {
+        return bar(i > 0 ? `v_${id}_bend${i}` : `v_${id}`, material, way[i], end, thickness);
+      });
+      if (magnified === 0 || low) return pieces;
+      const before = [designed.get(a), designed.get(b)] as const;
+      return [...pieces, ...bar(`v_${id}_ghost`, "ghost", ...before, 0.35 * thickness)];
+    },
+    nodes({ id }) {
+      const point = drawn.get(id);
+      if (!point || low) return [];
+      return [solid(`v_node_${id}`, "node", { type: "sphere", radius: 0.07 * size }, place(point))];
+    },
+    supports({ node, type }) {
+      const point = designed.get(node);
+      if (!point) return [];
+      const [x, y] = place(point);
+      const n = 0.16 * size;
+      const id = `v_sup_${node}`;
+      if (type === "guide") {
+        return [solid(id, "support", box(n, 1.6 * n, 1.6 * n), [x - n, y, 0])];
+      }
+      const sign = [solid(id, "support", box(1.4 * n, 1.2 * n, 1.6 * n), [x, y - 0.75 * n, 0])];
+      if (type === "roller") {
+        const plate = box(2 * n, 0.12 * n, 1.8 * n);
+        sign.push(solid(`${id}_plate`, "support", plate, [x, y - 1.42 * n, 0]));
+      }
+      const high = y - 1.48 * n - ground;
+      if (high > 0) {
+        const pier = box(2 * n, high, 1.8 * n);
+        sign.push(solid(`${id}_pier`, "ground", pier, [x, ground + high / 2, 0]));
+      }
+      return sign;
+    },
+    loads({ node, fx, fy }) {
+      const tip = drawn.get(node);
+      if (!tip || Math.hypot(fx, fy) < 1e-9) return [];
+      const against = Math.atan2(-fy, -fx);
+      const stroke = (id: string, turn: number, length: number) => {
+        const [dx, dy] = [Math.cos(against + turn), Math.sin(against + turn)];
+        const tail: Point = [tip[0] + (dx * length) / scale, tip[1] + (dy * length) / scale];
+        return bar(id, "load", tail, tip, 0.04, 0.15);
+      };
+      return [
+        ...stroke(`v_load_${node}`, 0, arrow),
+        ...stroke(`v_load_${node}_a`, 0.6, barb),
+        ...stroke(`v_load_${node}_b`, -0.6, barb),
+      ];
+    },
   });
 
   const width = Math.max((x1 - x0) * scale, 2);
@@ -177,10 +191,7 @@ export function trussScene(
     ],
     visuals: [
       solid("ground", "ground", box((x1 - x0 + 2) * scale, 0.2, 2.2), [0, ground - 0.1, 0]),
-      ...memberParts,
-      ...(low ? [] : nodeParts),
-      ...supportParts,
-      ...loadParts,
+      ...parts.flat(),
     ],
     views: [
       mainView([0.35 * width, 0.9 * height + 1, 1.05 * width + 1.5], [0, 0.45 * height + 0.5, 0]),

@@ -5,7 +5,8 @@ import {
   type StructureMember,
   type StructureNode,
   type SupportType,
-  structureLimits,
+  structureLists,
+  type TrussList,
 } from "../../../../core/src/engines/structures/document.ts";
 import type {
   StructureEditorOptions,
@@ -125,7 +126,7 @@ export class StructureEditModel extends KindEditModel<
   override get canRemove(): boolean {
     const { selected } = this;
     if (selected?.kind !== "node") return super.canRemove;
-    const spare = this.design.nodes.length > structureLimits.leastNodes;
+    const spare = this.design.nodes.length > structureLists.nodes.least;
     return super.canRemove && spare && !this.isFixed(selected.id);
   }
 
@@ -160,11 +161,11 @@ export class StructureEditModel extends KindEditModel<
   }
 
   private nodesFit(): boolean {
-    return this.hasRoom("nodes", this.design.nodes, structureLimits.nodes);
+    return this.hasRoom("nodes", this.design.nodes, structureLists.nodes.most);
   }
 
   private barsFit(): boolean {
-    return this.hasRoom("members", this.design.members, structureLimits.members);
+    return this.hasRoom("members", this.design.members, structureLists.members.most);
   }
 
   private newNodeId(): string {
@@ -288,10 +289,13 @@ export class StructureEditModel extends KindEditModel<
       copy.members = copy.members.filter(member => member.id !== id);
       return;
     }
-    copy.nodes = copy.nodes.filter(node => node.id !== id);
-    copy.members = copy.members.filter(({ a, b }) => a !== id && b !== id);
-    copy.supports = copy.supports.filter(({ node }) => node !== id);
-    copy.loads = copy.loads.filter(({ node }) => node !== id);
+    const kept: Required<Pick<StructureDesign, TrussList>> = {
+      nodes: copy.nodes.filter(node => node.id !== id),
+      members: copy.members.filter(({ a, b }) => a !== id && b !== id),
+      supports: copy.supports.filter(({ node }) => node !== id),
+      loads: copy.loads.filter(({ node }) => node !== id),
+    };
+    Object.assign(copy, kept);
   }
 
   beginMove(id: string): boolean {
