@@ -75,6 +75,8 @@ export interface LabHook {
     params: Record<string, number>;
     flow: { phase: string } | null;
     stats: { geometries: number; textures: number } | null;
+    /** Where the bodies are in the 3D scene. */
+    drawn: Record<string, unknown>;
   };
   setParam(id: string, value: number): void;
   setMode(mode: string): Promise<void>;
