@@ -98,7 +98,11 @@ for (const [lang, width] of [
     await expect.poll(() => solved(page)).toEqual(["ring"]);
     await expectAccessible(page, "solved");
     await page.locator("#modeGuided").click();
+    // before a guided run the 3D view tells no pressures
+    const legend = page.locator("#scaleLegend");
+    await expect(legend).toHaveJSProperty("hidden", true);
     await page.locator("#bStart").click();
+    await expect(legend).toHaveJSProperty("hidden", false);
     await expectAccessible(page, "guided run");
   });
 }

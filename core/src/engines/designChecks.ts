@@ -33,17 +33,6 @@ export function requireList(list: unknown, name: string): void {
   if (!Array.isArray(list)) refuseDesign(`'${name}' must be a list`, name);
 }
 
-/** Refuses a member that isn't a list, or one that is longer than its limit. */
-export function requireLists<Name extends string>(
-  lists: Readonly<Record<Name, readonly unknown[]>>,
-  limits: Readonly<Record<NoInfer<Name>, number>>,
-): void {
-  for (const name of Object.keys(lists) as Name[]) {
-    requireList(lists[name], name);
-    requireAtMost(limits[name], lists[name].length, name);
-  }
-}
-
 /** Refuses more elements than the engine takes; `place` is the list that holds them. */
 export function requireAtMost(limit: number, count: number, name: string, place = name): void {
   if (count <= limit) return;

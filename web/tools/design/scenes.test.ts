@@ -234,10 +234,28 @@ const network: FluidDesign = {
   outlets: [{ id: "o", node: "out" }],
 };
 
+it("keeps pipes between the same two nodes apart, whichever way they are laid", () => {
+  const [fall, level] = network.pipes;
+  const twins = [fall!, level!].map(pipe => ({ ...pipe, id: `${pipe.id}2`, a: pipe.b, b: pipe.a }));
+  const design = { ...network, pipes: [...network.pipes, ...twins] };
+  const scene = fluidScene(design, false, solvePipeNetwork(design).report);
+  expectSound(scene);
+  for (const [one, other] of [
+    ["v_pipe_fall", "v_pipe_fall2"],
+    ["v_pipe_level", "v_pipe_level2"],
+    ["v_flow_level_a", "v_flow_level2_a"],
+  ] as const) {
+    const [[x1, , z1], [x2, , z2]] = [find(scene, one).position, find(scene, other).position];
+    expect(Math.hypot(x1 - x2, z1 - z2)).toBeGreaterThan(0.1);
+  }
+});
+
 it("points the chevrons of a pipe network downstream, in an upright pipe too", () => {
   const scene = fluidScene(network, false, solvePipeNetwork(network).report);
   expectSound(scene);
   expect(ids(scene, "v_water")).toEqual([]);
+  // nothing drips before the run has shown that anything flows
+  expect([ids(scene, "v_drop"), ids(fluidScene(network), "v_drop")]).toEqual([["v_drop_o"], []]);
   // an arm reaches from the chevron's point back along the pipe
   const back = (id: string) => find(scene, id).axis([0, 1, 0]);
   expect(back("v_flow_fall_a")[1]).toBeGreaterThan(0.8);

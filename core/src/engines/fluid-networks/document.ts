@@ -1,4 +1,5 @@
-import { closed, constant, listOf, type Members, ref } from "../../documents/common.ts";
+import { closed, constant, type Members, ref } from "../../documents/common.ts";
+import { type DesignLists, listMembers } from "../designLists.ts";
 
 /**
  * A steady pipe network of one liquid in laminar flow, in metres with z up. This is the form the
@@ -71,17 +72,20 @@ export interface FluidOutlet {
   node: string;
 }
 
-export const fluidLimits = {
-  nodes: 32,
-  pipes: 48,
-  tanks: 8,
-  outlets: 8,
-  valves: 16,
-  pumps: 4,
-} as const;
+export const fluidLists = {
+  nodes: { item: ref("flNode"), least: 1, most: 32 },
+  pipes: { item: ref("flPipe"), most: 48 },
+  tanks: { item: ref("flTank"), most: 8, optional: true },
+  outlets: { item: ref("flOutlet"), most: 8, optional: true },
+} as const satisfies DesignLists<FluidDesign>;
+
+/** How many pipes may have each of the things that are fitted to them. */
+export const fluidLimits = { valves: 16, pumps: 4 } as const;
 
 /** The valve openings that a task offers unless it names its own. */
 export const valveOpenings = [0, 0.1, 0.25, 0.5, 1];
+
+const lists = listMembers(fluidLists);
 
 /** The `fluid` definition of the design schema and those that only it uses. */
 export const fluidDefinitions: Members = {
@@ -90,14 +94,9 @@ export const fluidDefinitions: Members = {
       schemaVersion: constant("0.1"),
       kind: constant("fluid"),
       fluid: ref("flLiquid"),
-      nodes: listOf(ref("flNode"), 1, fluidLimits.nodes),
-      pipes: listOf(ref("flPipe"), 0, fluidLimits.pipes),
+      ...lists.required,
     },
-    {
-      gravity: ref("num"),
-      tanks: listOf(ref("flTank"), 0, fluidLimits.tanks),
-      outlets: listOf(ref("flOutlet"), 0, fluidLimits.outlets),
-    },
+    { gravity: ref("num"), ...lists.optional },
   ),
   flLiquid: closed({ density: ref("num"), viscosity: ref("num") }, { nameKey: ref("localeKey") }),
   flNode: closed(

@@ -7,13 +7,13 @@ import {
   integer,
   listOf,
   number,
-  objects,
   offered,
   operationsOf,
   ref,
 } from "../../documents/common.ts";
 import type { DesignEditing } from "../designKind.ts";
-import type { FluidDesign, FluidLiquid } from "./document.ts";
+import { editedLists } from "../designLists.ts";
+import { type FluidDesign, type FluidLiquid, fluidLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const fluidOperations = [
@@ -53,16 +53,12 @@ export interface FluidEditorOptions {
   view?: "plan" | "side";
 }
 
+const { nodes, pipes, tanks } = fluidLists;
+
 /** How lessons let learners edit designs of the kind `fluid`. */
 export const fluidEditing: DesignEditing<FluidDesign, FluidEditorOptions> = {
   operations: fluidOperations,
-  patch: {
-    nodes: objects(128),
-    pipes: objects(48),
-    tanks: objects(8),
-    outlets: objects(8),
-    fluid: anyObject,
-  },
+  patch: { ...editedLists(fluidLists), fluid: anyObject },
   schema: {
     fluidEditor: closed(operationsOf(fluidOperations), {
       diameters: offered(between(0.1, 100)),
@@ -72,10 +68,10 @@ export const fluidEditing: DesignEditing<FluidDesign, FluidEditorOptions> = {
       levels: offered(between(0, 100)),
       elevations: offered(between(-200, 200)),
       fluids: listOf(ref("flOffered"), 0, 4),
-      fixedNodes: ids(32),
-      lockedPipes: ids(48),
-      maxPipes: integer(1, 48),
-      maxTanks: integer(1, 8),
+      fixedNodes: ids(nodes.most),
+      lockedPipes: ids(pipes.most),
+      maxPipes: integer(1, pipes.most),
+      maxTanks: integer(1, tanks.most),
       view: choice("plan", "side"),
     }),
     flOffered: closed({ density: number, viscosity: number }, { nameKey: ref("localeKey") }),

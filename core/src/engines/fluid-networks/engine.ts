@@ -1,6 +1,6 @@
 import { describeEngine, EngineError } from "../../protocol/engine.ts";
 import { isPositive, StaticDesignEngine } from "../designEngine.ts";
-import { type FluidDesign, fluidLimits } from "./document.ts";
+import { type FluidDesign, fluidLists } from "./document.ts";
 import { solvePipeNetwork } from "./solution.ts";
 
 /** Solves a steady pipe network once, at `init`. */
@@ -18,7 +18,7 @@ export class FluidNetworksEngine extends StaticDesignEngine<FluidDesign> {
       "valves",
       "ideal-pumps",
     ],
-    limits: { maxNodes: fluidLimits.nodes, maxLinks: fluidLimits.pipes },
+    limits: { maxNodes: fluidLists.nodes.most, maxLinks: fluidLists.pipes.most },
   });
   protected readonly noun = "network";
   protected readonly integratorRefusal = "a steady network is solved once: integrator 'static'";

@@ -2,6 +2,7 @@ import { VornError } from "../../protocol/error.ts";
 import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
+import { type ListName, listNames } from "../designLists.ts";
 import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
 import {
   type FluidDesign,
@@ -9,7 +10,7 @@ import {
   type FluidPipe,
   type FluidTank,
   fluidDefinitions,
-  fluidLimits,
+  fluidLists,
   valveOpenings,
 } from "./document.ts";
 import { type FluidEditorOptions, type FluidOperation, fluidEditing } from "./editing.ts";
@@ -34,18 +35,21 @@ const totals = unitTable({
   pipe_volume: "mL",
   pump_power: "W",
 });
-const pipeUnits = unitTable({
-  flow: "mL/s",
-  velocity: "m/s",
-  reynolds: "1",
-  friction_loss: "kPa",
-  resistance: "kPa*s/mL",
-});
 const valveUnits = unitTable({ valve_resistance: "kPa*s/mL", valve_reynolds: "1" });
 const pumpUnits = unitTable({ pump_power: "W" });
-const nodeUnits = unitTable({ head: "m", pressure: "kPa" });
-const outletUnits = unitTable({ outflow: "mL/s" });
-const tankUnits = unitTable({ tank_flow: "mL/s" });
+/** The values that are measured at each thing of a list. */
+const thingUnits: Readonly<Record<ListName<FluidDesign>, ReadonlyMap<string, string>>> = {
+  nodes: unitTable({ head: "m", pressure: "kPa" }),
+  pipes: unitTable({
+    flow: "mL/s",
+    velocity: "m/s",
+    reynolds: "1",
+    friction_loss: "kPa",
+    resistance: "kPa*s/mL",
+  }),
+  tanks: unitTable({ tank_flow: "mL/s" }),
+  outlets: unitTable({ outflow: "mL/s" }),
+};
 const fieldUnits = unitTable({
   x: "m",
   y: "m",
@@ -80,16 +84,15 @@ export const fluidRules: DesignKindRules<FluidDesign, FluidEditorOptions> = {
 };
 
 function fluidValueUnit(design: FluidDesign, key: string): DesignValueInfo | null {
-  const { nodes, pipes, tanks, outlets } = design;
   const hasFitted = (id: string, fitting: "valve" | "pump") =>
-    pipes.some(pipe => pipe.id === id && pipe[fitting] !== undefined);
+    design.pipes.some(pipe => pipe.id === id && pipe[fitting] !== undefined);
   return findValueUnit(key, totals, [
-    { units: pipeUnits, applyTo: id => hasId(pipes, id) },
+    ...listNames(fluidLists).map(list => ({
+      units: thingUnits[list],
+      applyTo: (id: string) => hasId(design[list], id),
+    })),
     { units: valveUnits, applyTo: id => hasFitted(id, "valve") },
     { units: pumpUnits, applyTo: id => hasFitted(id, "pump") },
-    { units: nodeUnits, applyTo: id => hasId(nodes, id) },
-    { units: outletUnits, applyTo: id => hasId(outlets, id) },
-    { units: tankUnits, applyTo: id => hasId(tanks, id) },
   ]);
 }
 
@@ -110,13 +113,30 @@ function fluidEditProblems(
   if (!sameValue(lesson.fluid, edited.fluid) && !fluidOffered) {
     problems.push(notOffered("this fluid is not offered"));
   }
-  return [
-    ...problems,
-    ...nodeProblems(lesson.nodes, edited.nodes, task, allowed),
-    ...pipeProblems(lesson.pipes, edited, task, allowed),
-    ...tankProblems(lesson.tanks ?? [], edited.tanks ?? [], task, allowed),
-  ];
+  const changes = listNames(fluidLists).flatMap(list =>
+    editRules[list](lesson, edited, task, allowed),
+  );
+  return [...problems, ...changes];
 }
+
+/** What the lesson's task says to changes in each list. */
+const editRules: Readonly<
+  Record<
+    ListName<FluidDesign>,
+    (
+      lesson: FluidDesign,
+      edited: FluidDesign,
+      task: FluidEditorOptions,
+      allowed: Operations,
+    ) => FluidRefusal[]
+  >
+> = {
+  nodes: (lesson, edited, ...task) => nodeProblems(lesson.nodes, edited.nodes, ...task),
+  pipes: (lesson, edited, ...task) => pipeProblems(lesson.pipes, edited, ...task),
+  tanks: (lesson, edited, ...task) => tankProblems(lesson.tanks, edited.tanks, ...task),
+  // frozen with the members that no editor changes
+  outlets: () => [],
+};
 
 type Operations = ReadonlySet<FluidOperation>;
 
@@ -218,7 +238,7 @@ function pipeProblems(
     }
     problems.push(...fittingProblems(pipe, undefined, task, allowed));
   }
-  if (edited.pipes.length > (task.maxPipes ?? fluidLimits.pipes)) {
+  if (edited.pipes.length > (task.maxPipes ?? fluidLists.pipes.most)) {
     problems.push(refusal("more pipes than the task allows", "maxPipes"));
   }
   return problems;
@@ -258,8 +278,8 @@ function fittingProblems(
 }
 
 function tankProblems(
-  lesson: FluidTank[],
-  edited: FluidTank[],
+  lesson: FluidTank[] = [],
+  edited: FluidTank[] = [],
   task: FluidEditorOptions,
   allowed: Operations,
 ): FluidRefusal[] {
@@ -296,7 +316,7 @@ function tankProblems(
       problems.push(notOffered(`tank '${id}': a new tank has no name of the lesson`));
     }
   }
-  if (edited.length > (task.maxTanks ?? fluidLimits.tanks)) {
+  if (edited.length > (task.maxTanks ?? fluidLists.tanks.most)) {
     problems.push(refusal("more tanks than the task allows", "maxTanks"));
   }
   return problems;

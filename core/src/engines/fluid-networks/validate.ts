@@ -4,14 +4,18 @@ import {
   outside,
   rangeText,
   requireAtMost,
-  requireList,
-  requireLists,
   requireRange,
   takeId,
   type ValueRange,
 } from "../designChecks.ts";
-import { byId } from "../editRules.ts";
-import { type FluidDesign, type FluidPipe, fluidLimits } from "./document.ts";
+import { fromEachThing, requireDesignLists } from "../designLists.ts";
+import {
+  type FluidDesign,
+  type FluidNode,
+  type FluidPipe,
+  fluidLimits,
+  fluidLists,
+} from "./document.ts";
 import { fluidNodeDistance } from "./pipeLength.ts";
 import { refuseFluid } from "./refusals.ts";
 
@@ -41,10 +45,10 @@ export function validateFluidDesign(design: FluidDesign): void {
   }
   if (gravity !== undefined) requireRange(gravity, gravityRange, "gravity is", "gravity");
 
-  requireList(design.nodes, "nodes");
-  requireList(design.pipes, "pipes");
-  const { nodes, pipes, tanks = [], outlets = [] } = design;
-  requireLists({ nodes, pipes, tanks, outlets }, fluidLimits);
+  requireDesignLists(design, fluidLists);
+  if (design.nodes.length === 0) {
+    refuseFluid("a network needs at least one node", "nodes", "needsOne");
+  }
 
   const taken = new Set<string>();
   const takeElement = (element: { id: string }, name: string, place: string) => {
@@ -53,84 +57,49 @@ export function validateFluidDesign(design: FluidDesign): void {
     }
     takeId(taken, element, "ids must be unique names (a-z, 0-9, _)", place);
   };
-
-  nodes.forEach((node, i) => {
-    const place = `nodes/${i}`;
-    takeElement(node, "a node", place);
-    const { id, x, y, z } = node;
-    if (![x, y].every(coordinate => inRange(coordinate, [-farthest, farthest]))) {
-      refuseFluid(
-        `node '${id}' needs a place on the plan (x, y within ${farthest} m)`,
-        place,
-        "outside",
-      );
-    }
-    if (!inRange(z, [-highest, highest])) {
-      refuseFluid(
-        `node '${id}' needs a height z within ${highest} m`,
-        `${place}/z`,
-        outside([-highest, highest]),
-      );
-    }
-  });
-  if (nodes.length === 0) refuseFluid("a network needs at least one node", "nodes", "needsOne");
-
-  const nodesById = byId(nodes);
-  pipes.forEach((pipe, i) => {
-    const place = `pipes/${i}`;
-    takeElement(pipe, "a pipe", place);
-    const { id, length, diameter } = pipe;
-    const [a, b] = [nodesById.get(pipe.a), nodesById.get(pipe.b)];
-    if (!a || !b || a === b) {
-      refuseFluid(
-        `pipe '${id}' must join two different existing nodes`,
-        place,
-        a && b ? "selfJoin" : "missing",
-      );
-    }
-    requireRange(length, lengthRange, `pipe '${id}': length`, `${place}/length`);
-    requireRange(diameter, diameterRange, `pipe '${id}': inner diameter`, `${place}/diameter`);
-    const distance = fluidNodeDistance(a, b);
-    if (length < distance - 1e-9) {
-      refuseFluid(
-        `pipe '${id}' is ${length} m long but its ends are ${roundTo(distance, 3)} m apart: a pipe is at least as long as the straight line between its ends`,
-        `${place}/length`,
-        "tooShort",
-      );
-    }
-    checkFittings(pipe, place);
-  });
-  for (const fitting of ["valve", "pump"] as const) {
-    const fitted = pipes.filter(pipe => pipe[fitting] !== undefined);
-    requireAtMost(fluidLimits[`${fitting}s`], fitted.length, `${fitting}s`, "pipes");
-  }
-
+  const nodes = new Map<string, FluidNode>();
   const open = new Set<string>();
   const takeNode = (subject: string, node: string, place: string) => {
-    if (!nodesById.has(node))
+    if (!nodes.has(node))
       refuseFluid(`${subject}: node '${node}' does not exist`, place, "missing");
     if (open.has(node)) {
       refuseFluid(`node '${node}' has two tanks or a tank and an outlet`, place, "openTwice");
     }
     open.add(node);
   };
-  tanks.forEach((tank, i) => {
-    const place = `tanks/${i}`;
-    takeElement(tank, "a tank", place);
-    const subject = `tank '${tank.id}'`;
-    takeNode(subject, tank.node, `${place}/node`);
-    if (!inRange(tank.level, levelRange)) {
-      refuseFluid(
-        `${subject}: water level ${rangeText(levelRange)} above its node`,
-        `${place}/level`,
-        outside(levelRange),
-      );
-    }
-  });
-  outlets.forEach((outlet, i) => {
-    const place = `outlets/${i}`;
-    takeElement(outlet, "an outlet", place);
-    takeNode(`outlet '${outlet.id}'`, outlet.node, `${place}/node`);
+  const fitted = { valve: 0, pump: 0 };
+
+  fromEachThing<FluidDesign, void>(design, {
+    nodes(node, place) {
+      takeElement(node, "a node", place);
+      checkPlace(node, place);
+      nodes.set(node.id, node);
+    },
+    pipes(pipe, place) {
+      takeElement(pipe, "a pipe", place);
+      checkPipe(pipe, nodes.get(pipe.a), nodes.get(pipe.b), place);
+      checkFittings(pipe, place);
+      for (const fitting of ["valve", "pump"] as const) {
+        if (pipe[fitting]) fitted[fitting]++;
+        requireAtMost(fluidLimits[`${fitting}s`], fitted[fitting], `${fitting}s`, "pipes");
+      }
+    },
+    tanks(tank, place) {
+      takeElement(tank, "a tank", place);
+      const subject = `tank '${tank.id}'`;
+      takeNode(subject, tank.node, `${place}/node`);
+      if (!inRange(tank.level, levelRange)) {
+        refuseFluid(
+          `${subject}: water level ${rangeText(levelRange)} above its node`,
+          `${place}/level`,
+          outside(levelRange),
+        );
+      }
+    },
+    outlets(outlet, place) {
+      takeElement(outlet, "an outlet", place);
+      takeNode(`outlet '${outlet.id}'`, outlet.node, `${place}/node`);
+    },
   });
   if (open.size === 0) {
     refuseFluid(
@@ -138,6 +107,48 @@ export function validateFluidDesign(design: FluidDesign): void {
       "tanks",
       "noReference",
       "no_reference",
+    );
+  }
+}
+
+function checkPlace({ id, x, y, z }: FluidNode, place: string): void {
+  if (![x, y].every(coordinate => inRange(coordinate, [-farthest, farthest]))) {
+    refuseFluid(
+      `node '${id}' needs a place on the plan (x, y within ${farthest} m)`,
+      place,
+      "outside",
+    );
+  }
+  if (!inRange(z, [-highest, highest])) {
+    refuseFluid(
+      `node '${id}' needs a height z within ${highest} m`,
+      `${place}/z`,
+      outside([-highest, highest]),
+    );
+  }
+}
+
+function checkPipe(
+  { id, length, diameter }: FluidPipe,
+  a: FluidNode | undefined,
+  b: FluidNode | undefined,
+  place: string,
+): void {
+  if (!a || !b || a === b) {
+    refuseFluid(
+      `pipe '${id}' must join two different existing nodes`,
+      place,
+      a && b ? "selfJoin" : "missing",
+    );
+  }
+  requireRange(length, lengthRange, `pipe '${id}': length`, `${place}/length`);
+  requireRange(diameter, diameterRange, `pipe '${id}': inner diameter`, `${place}/diameter`);
+  const distance = fluidNodeDistance(a, b);
+  if (length < distance - 1e-9) {
+    refuseFluid(
+      `pipe '${id}' is ${length} m long but its ends are ${roundTo(distance, 3)} m apart: a pipe is at least as long as the straight line between its ends`,
+      `${place}/length`,
+      "tooShort",
     );
   }
 }

@@ -9,6 +9,7 @@ import {
   ref,
   tupleOf,
 } from "../../documents/common.ts";
+import { type DesignLists, type ListName, listMembers, listNames } from "../designLists.ts";
 
 /**
  * A lumped thermal network: bodies that each have one temperature, joined by links that carry heat.
@@ -98,16 +99,29 @@ export interface ThermalSensor {
   threshold?: number;
 }
 
+export const thermalLists = {
+  materials: { item: ref("thMaterial"), least: 1, most: 12, frozen: true },
+  bodies: { item: ref("thBody"), least: 1, most: 16 },
+  links: { item: ref("thLink"), most: 32 },
+  heaters: { item: ref("thHeater"), most: 8, optional: true },
+  sensors: { item: ref("thSensor"), most: 8, optional: true },
+} as const satisfies DesignLists<ThermalDesign>;
+
+/** The lists of what the drawing shows. Their things share one set of ids. */
+export type ThermalThingList = Exclude<ListName<ThermalDesign>, "materials">;
+/** In the order of the table. */
+export const thermalThingLists = listNames(thermalLists).filter(
+  (name): name is ThermalThingList => name !== "materials",
+);
+
 export const thermalLimits = {
-  materials: 12,
-  bodies: 16,
-  links: 32,
+  /** The layers of one link. */
   layers: 4,
-  heaters: 8,
-  sensors: 8,
   /** Seconds of a run. */
   duration: 3600,
 } as const;
+
+const lists = listMembers(thermalLists);
 
 /** The `thermal` definition of the design schema and those that only it uses. */
 export const thermalDefinitions: Members = {
@@ -115,15 +129,9 @@ export const thermalDefinitions: Members = {
     {
       schemaVersion: constant("0.1"),
       kind: constant("thermal"),
-      materials: listOf(ref("thMaterial"), 1, thermalLimits.materials),
-      bodies: listOf(ref("thBody"), 1, thermalLimits.bodies),
-      links: listOf(ref("thLink"), 0, thermalLimits.links),
+      ...lists.required,
     },
-    {
-      ambient: closed({ temperature: ref("num") }),
-      heaters: listOf(ref("thHeater"), 0, thermalLimits.heaters),
-      sensors: listOf(ref("thSensor"), 0, thermalLimits.sensors),
-    },
+    { ambient: closed({ temperature: ref("num") }), ...lists.optional },
   ),
   thMaterial: closed(
     { id: ref("id"), conductivity: ref("num"), density: ref("num"), specificHeat: ref("num") },

@@ -4,13 +4,13 @@ import {
   closed,
   ids,
   integer,
-  objects,
   offered,
   operationsOf,
 } from "../../documents/common.ts";
 import type { DesignEditing } from "../designKind.ts";
+import { editedLists } from "../designLists.ts";
 import { isOffered } from "../editRules.ts";
-import type { ThermalDesign } from "./document.ts";
+import { type ThermalDesign, thermalLimits, thermalLists } from "./document.ts";
 
 /** The operations that lessons can offer, in the order of the authors' list. */
 const thermalOperations = [
@@ -48,21 +48,23 @@ export interface ThermalEditorOptions {
   maxLayers?: number;
 }
 
+const { materials, links } = thermalLists;
+
 /** How lessons let learners edit designs of the kind `thermal`. */
 export const thermalEditing: DesignEditing<ThermalDesign, ThermalEditorOptions> = {
   operations: thermalOperations,
-  patch: { bodies: objects(16), links: objects(32), heaters: objects(8), sensors: objects(8) },
+  patch: editedLists(thermalLists),
   schema: {
     thermalEditor: closed(operationsOf(thermalOperations), {
-      materials: ids(12),
+      materials: ids(materials.most),
       thicknesses: offered(above(0, 2000)),
       areas: offered(above(0, 100)),
       films: offered(above(0, 100000)),
       powers: offered(between(0, 100000)),
       masses: offered(above(0, 10000)),
-      lockedLinks: ids(32),
-      maxLinks: integer(1, 32),
-      maxLayers: integer(1, 4),
+      lockedLinks: ids(links.most),
+      maxLinks: integer(1, links.most),
+      maxLayers: integer(1, thermalLimits.layers),
     }),
   },
   checkOptions(options: ThermalEditorOptions, start: ThermalDesign, review) {

@@ -1,6 +1,6 @@
 import { describeEngine, lazyMember } from "../../protocol/engine.ts";
 import { RunningDesignEngine, requireRunWithin, requireTimestepUpTo } from "../designEngine.ts";
-import { type ThermalDesign, thermalLimits } from "./document.ts";
+import { type ThermalDesign, thermalLimits, thermalLists } from "./document.ts";
 import { ThermalNetwork, type ThermalState } from "./network.ts";
 import { ThermalReadings } from "./readings.ts";
 import { restoreThermalState, saveThermalState } from "./savedState.ts";
@@ -23,10 +23,10 @@ export class ThermalEngine extends RunningDesignEngine<ThermalDesign> {
       "implicit-euler",
     ],
     limits: {
-      maxNodes: thermalLimits.bodies,
-      maxLinks: thermalLimits.links,
+      maxNodes: thermalLists.bodies.most,
+      maxLinks: thermalLists.links.most,
       maxLayers: thermalLimits.layers,
-      maxSensors: thermalLimits.sensors,
+      maxSensors: thermalLists.sensors.most,
       maxDurationSeconds: thermalLimits.duration,
     },
   });

@@ -1,6 +1,7 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
 import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
+import { frozenLists } from "../designLists.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
 import {
   type ThermalBody,
@@ -9,8 +10,11 @@ import {
   type ThermalLayer,
   type ThermalLink,
   type ThermalSensor,
+  type ThermalThingList,
   thermalDefinitions,
   thermalLimits,
+  thermalLists,
+  thermalThingLists,
 } from "./document.ts";
 import { type ThermalEditorOptions, type ThermalOperation, thermalEditing } from "./editing.ts";
 import type { ThermalRefusal } from "./refusals.ts";
@@ -58,38 +62,36 @@ const totals = unitTable({
   energy_out: "J",
   energy_error: "J",
 });
-const bodyUnits = unitTable({
-  temperature: "degC",
-  max_temperature: "degC",
-  min_temperature: "degC",
-});
+/** The values that are measured at each thing of a list. */
+const thingUnits: Readonly<Record<ThermalThingList, ReadonlyMap<string, string>>> = {
+  bodies: unitTable({
+    temperature: "degC",
+    max_temperature: "degC",
+    min_temperature: "degC",
+  }),
+  links: unitTable({ heat_flow: "W", heat: "J", resistance: "K/W", conductance: "W/K" }),
+  heaters: unitTable({ power: "W", energy: "J" }),
+  sensors: unitTable({ reading: "degC" }),
+};
 const freeBodyUnits = unitTable({ capacity: "J/K", net_heat: "W" });
 const linkedBodyUnits = unitTable({ time_constant: "s" });
 const steadyBodyUnits = unitTable({ steady_temperature: "degC" });
-const linkUnits = unitTable({
-  heat_flow: "W",
-  heat: "J",
-  resistance: "K/W",
-  conductance: "W/K",
-});
-const heaterUnits = unitTable({ power: "W", energy: "J" });
-const sensorUnits = unitTable({ reading: "degC" });
 const thresholdUnits = unitTable({ reached: "s" });
 
 function thermalValueUnit(design: ThermalDesign, key: string): DesignValueInfo | null {
-  const { bodies, links, heaters, sensors = [] } = design;
+  const { bodies, links, sensors = [] } = design;
   const isFree = (id: string) => bodies.some(body => body.id === id && !body.fixed);
   return findValueUnit(key, totals, [
-    { units: bodyUnits, applyTo: id => hasId(bodies, id) },
+    ...thermalThingLists.map(list => ({
+      units: thingUnits[list],
+      applyTo: (id: string) => hasId(design[list], id),
+    })),
     { units: freeBodyUnits, applyTo: isFree },
     {
       units: linkedBodyUnits,
       applyTo: id => isFree(id) && links.some(({ a, b }) => a === id || b === id),
     },
     { units: steadyBodyUnits, applyTo: id => thermalSteadyBodies(design).has(id) },
-    { units: linkUnits, applyTo: id => hasId(links, id) },
-    { units: heaterUnits, applyTo: id => hasId(heaters, id) },
-    { units: sensorUnits, applyTo: id => hasId(sensors, id) },
     {
       units: thresholdUnits,
       applyTo: id => sensors.some(sensor => sensor.id === id && sensor.threshold !== undefined),
@@ -104,19 +106,41 @@ function thermalEditProblems(
 ): ThermalRefusal[] {
   const allowed = new Set(task.operations);
   return [
-    ...frozenMemberProblems(lesson, edited, ["kind", "schemaVersion", "materials", "ambient"]),
-    ...keptElements("bodies", lesson.bodies, edited.bodies, (body, kept) =>
-      bodyProblems(body, kept, task, allowed),
-    ),
-    ...linkProblems(lesson.links, edited.links, task, allowed),
-    ...keptElements("heaters", lesson.heaters, edited.heaters, (heater, kept) =>
-      heaterProblems(heater, kept, task, allowed),
-    ),
-    ...keptElements("sensors", lesson.sensors, edited.sensors, (sensor, kept) =>
-      sensorProblems(sensor, kept, allowed),
-    ),
+    ...frozenMemberProblems(lesson, edited, [
+      ...(["kind", "schemaVersion"] as const),
+      ...frozenLists(thermalLists),
+      "ambient",
+    ]),
+    ...thermalThingLists.flatMap(list => editRules[list](lesson, edited, task, allowed)),
   ];
 }
+
+/** What the lesson's task says to changes in each list that learners may change at all. */
+const editRules: Readonly<
+  Record<
+    ThermalThingList,
+    (
+      lesson: ThermalDesign,
+      edited: ThermalDesign,
+      task: ThermalEditorOptions,
+      allowed: Operations,
+    ) => ThermalRefusal[]
+  >
+> = {
+  bodies: (lesson, edited, ...task) =>
+    keptElements("bodies", lesson.bodies, edited.bodies, (body, kept) =>
+      bodyProblems(body, kept, ...task),
+    ),
+  links: (lesson, edited, ...task) => linkProblems(lesson.links, edited.links, ...task),
+  heaters: (lesson, edited, ...task) =>
+    keptElements("heaters", lesson.heaters, edited.heaters, (heater, kept) =>
+      heaterProblems(heater, kept, ...task),
+    ),
+  sensors: (lesson, edited, _, allowed) =>
+    keptElements("sensors", lesson.sensors, edited.sensors, (sensor, kept) =>
+      sensorProblems(sensor, kept, allowed),
+    ),
+};
 
 type Operations = ReadonlySet<ThermalOperation>;
 
@@ -227,7 +251,7 @@ function linkProblems(
     }
   }
 
-  if (edited.length > (task.maxLinks ?? thermalLimits.links)) {
+  if (edited.length > (task.maxLinks ?? thermalLists.links.most)) {
     problems.push(refusal("more links than the task allows", "maxLinks"));
   }
   const mostLayers = task.maxLayers ?? thermalLimits.layers;

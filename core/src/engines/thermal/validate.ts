@@ -2,13 +2,18 @@ import {
   inRange,
   outside,
   rangeText,
-  requireAtMost,
-  requireList,
   requireRange,
   takeId,
   type ValueRange,
 } from "../designChecks.ts";
-import { ambient, type ThermalDesign, type ThermalLink, thermalLimits } from "./document.ts";
+import { fromEachThing, requireDesignLists } from "../designLists.ts";
+import {
+  ambient,
+  type ThermalDesign,
+  type ThermalLink,
+  thermalLimits,
+  thermalLists,
+} from "./document.ts";
 import { refuseThermal } from "./refusals.ts";
 
 const temperatureRange: ValueRange = [-100, 1000, "degC"];
@@ -28,13 +33,8 @@ export function validateThermalDesign(design: ThermalDesign): void {
   if (typeof design !== "object" || design?.kind !== "thermal") {
     refuseThermal("the design is not a thermal network", "kind");
   }
-  const { materials, bodies, links, heaters = [], sensors = [] } = design;
-  const lists = { materials, bodies, links, heaters, sensors };
-  for (const [name, list] of Object.entries(lists)) requireList(list, name);
-  for (const [name, list] of Object.entries(lists)) {
-    requireAtMost(thermalLimits[name as keyof typeof lists], list.length, name);
-  }
-  if (bodies.length === 0)
+  requireDesignLists(design, thermalLists);
+  if (design.bodies.length === 0)
     refuseThermal("a thermal network needs at least one body", "bodies", "needsOne");
   if (design.ambient !== undefined) {
     requireRange(
@@ -46,109 +46,116 @@ export function validateThermalDesign(design: ThermalDesign): void {
   }
 
   const materialIds = new Set<string>();
-  materials.forEach((material, i) => {
-    const place = `materials/${i}`;
-    takeId(materialIds, material, "material ids must be unique names (a-z, 0-9, _)", place);
-    const { id, conductivity, density, specificHeat } = material;
-    const subject = `material '${id}':`;
-    requireRange(
-      conductivity,
-      conductivityRange,
-      `${subject} thermal conductivity`,
-      `${place}/conductivity`,
-    );
-    requireRange(density, densityRange, `${subject} density`, `${place}/density`);
-    requireRange(
-      specificHeat,
-      specificHeatRange,
-      `${subject} specific heat`,
-      `${place}/specificHeat`,
-    );
-  });
-
   const taken = new Set([ambient]);
   const idRefusal = `ids must be unique names (a-z, 0-9, _), and '${ambient}' is the surroundings`;
   const fixedById = new Map<string, boolean>();
-  bodies.forEach((body, i) => {
-    const place = `bodies/${i}`;
-    takeId(taken, body, idRefusal, place);
-    const { id, material, mass, initial, fixed, x, y } = body;
-    if (fixed !== undefined && typeof fixed !== "boolean") {
-      refuseThermal(`body '${id}': 'fixed' is true or false`, `${place}/fixed`);
-    }
-    if (!materialIds.has(material)) {
-      refuseThermal(
-        `body '${id}': material '${material}' does not exist`,
-        `${place}/material`,
-        "missing",
+  fromEachThing<ThermalDesign, void>(design, {
+    materials(material, place) {
+      takeId(materialIds, material, "material ids must be unique names (a-z, 0-9, _)", place);
+      const { id, conductivity, density, specificHeat } = material;
+      const subject = `material '${id}':`;
+      requireRange(
+        conductivity,
+        conductivityRange,
+        `${subject} thermal conductivity`,
+        `${place}/conductivity`,
       );
-    }
-    requireRange(initial, temperatureRange, `body '${id}': start temperature`, `${place}/initial`);
-    if (!fixed || mass !== undefined) {
-      requireRange(mass, massRange, `body '${id}': mass`, `${place}/mass`);
-    }
-    if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
-      refuseThermal(
-        `body '${id}' needs a place on the drawing (x, y within 100)`,
-        place,
-        "outside",
+      requireRange(density, densityRange, `${subject} density`, `${place}/density`);
+      requireRange(
+        specificHeat,
+        specificHeatRange,
+        `${subject} specific heat`,
+        `${place}/specificHeat`,
       );
-    }
-    fixedById.set(id, fixed === true);
-  });
-
-  links.forEach((link, i) => {
-    const place = `links/${i}`;
-    takeId(taken, link, idRefusal, place);
-    const { id, a, b } = link;
-    const exists = (end: string) =>
-      fixedById.has(end) || (end === ambient && design.ambient !== undefined);
-    if (!exists(a) || !exists(b)) {
-      refuseThermal(
-        `link '${id}' must join two existing bodies (or a body and the surroundings)`,
-        place,
-        "missing",
-      );
-    }
-    if (a === b) refuseThermal(`link '${id}' joins '${a}' to itself`, place, "selfLink");
-    checkPath(link, place, materialIds);
-  });
-
-  heaters.forEach((heater, i) => {
-    const place = `heaters/${i}`;
-    takeId(taken, heater, idRefusal, place);
-    const { id, body, power, from, until } = heater;
-    if (!fixedById.has(body)) {
-      refuseThermal(`heater '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
-    }
-    if (fixedById.get(body)) {
-      refuseThermal(
-        `heater '${id}' is on a body of fixed temperature, where it changes nothing`,
-        `${place}/body`,
-        "onFixedBody",
-      );
-    }
-    requireRange(power, powerRange, `heater '${id}': power`, `${place}/power`);
-    for (const [name, time] of Object.entries({ from, until })) {
-      if (time !== undefined) {
-        requireRange(time, timeRange, `heater '${id}': '${name}'`, `${place}/${name}`);
+    },
+    bodies(body, place) {
+      takeId(taken, body, idRefusal, place);
+      const { id, material, mass, initial, fixed, x, y } = body;
+      if (fixed !== undefined && typeof fixed !== "boolean") {
+        refuseThermal(`body '${id}': 'fixed' is true or false`, `${place}/fixed`);
       }
-    }
-    if (!((from ?? 0) < (until ?? Number.POSITIVE_INFINITY))) {
-      refuseThermal(`heater '${id}' is switched off before it is switched on`, place, "timeOrder");
-    }
-  });
-
-  sensors.forEach((sensor, i) => {
-    const place = `sensors/${i}`;
-    takeId(taken, sensor, idRefusal, place);
-    const { id, body, threshold } = sensor;
-    if (!fixedById.has(body)) {
-      refuseThermal(`sensor '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
-    }
-    if (threshold !== undefined) {
-      requireRange(threshold, temperatureRange, `sensor '${id}': threshold`, `${place}/threshold`);
-    }
+      if (!materialIds.has(material)) {
+        refuseThermal(
+          `body '${id}': material '${material}' does not exist`,
+          `${place}/material`,
+          "missing",
+        );
+      }
+      requireRange(
+        initial,
+        temperatureRange,
+        `body '${id}': start temperature`,
+        `${place}/initial`,
+      );
+      if (!fixed || mass !== undefined) {
+        requireRange(mass, massRange, `body '${id}': mass`, `${place}/mass`);
+      }
+      if (!inRange(x, drawingRange) || !inRange(y, drawingRange)) {
+        refuseThermal(
+          `body '${id}' needs a place on the drawing (x, y within 100)`,
+          place,
+          "outside",
+        );
+      }
+      fixedById.set(id, fixed === true);
+    },
+    links(link, place) {
+      takeId(taken, link, idRefusal, place);
+      const { id, a, b } = link;
+      const exists = (end: string) =>
+        fixedById.has(end) || (end === ambient && design.ambient !== undefined);
+      if (!exists(a) || !exists(b)) {
+        refuseThermal(
+          `link '${id}' must join two existing bodies (or a body and the surroundings)`,
+          place,
+          "missing",
+        );
+      }
+      if (a === b) refuseThermal(`link '${id}' joins '${a}' to itself`, place, "selfLink");
+      checkPath(link, place, materialIds);
+    },
+    heaters(heater, place) {
+      takeId(taken, heater, idRefusal, place);
+      const { id, body, power, from, until } = heater;
+      if (!fixedById.has(body)) {
+        refuseThermal(`heater '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
+      }
+      if (fixedById.get(body)) {
+        refuseThermal(
+          `heater '${id}' is on a body of fixed temperature, where it changes nothing`,
+          `${place}/body`,
+          "onFixedBody",
+        );
+      }
+      requireRange(power, powerRange, `heater '${id}': power`, `${place}/power`);
+      for (const [name, time] of Object.entries({ from, until })) {
+        if (time !== undefined) {
+          requireRange(time, timeRange, `heater '${id}': '${name}'`, `${place}/${name}`);
+        }
+      }
+      if (!((from ?? 0) < (until ?? Number.POSITIVE_INFINITY))) {
+        refuseThermal(
+          `heater '${id}' is switched off before it is switched on`,
+          place,
+          "timeOrder",
+        );
+      }
+    },
+    sensors(sensor, place) {
+      takeId(taken, sensor, idRefusal, place);
+      const { id, body, threshold } = sensor;
+      if (!fixedById.has(body)) {
+        refuseThermal(`sensor '${id}': body '${body}' does not exist`, `${place}/body`, "missing");
+      }
+      if (threshold !== undefined) {
+        requireRange(
+          threshold,
+          temperatureRange,
+          `sensor '${id}': threshold`,
+          `${place}/threshold`,
+        );
+      }
+    },
   });
 }
 

@@ -1,7 +1,7 @@
 import { describe, expect, it, test, vi } from "vitest";
 import {
   type FluidDesign,
-  fluidLimits,
+  fluidLists,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidEditorOptions } from "../../../../core/src/engines/fluid-networks/editing.ts";
 import { solvePipeNetwork } from "../../../../core/src/engines/fluid-networks/solution.ts";
@@ -101,7 +101,7 @@ test("every edit that the task refuses is refused in the learner's words", () =>
   // nothing was asked for that could be refused
   expect(refused(ed => ed.removeSelected())).toEqual([]);
 
-  const nodes = Array.from({ length: fluidLimits.nodes }, (_, i) => ({
+  const nodes = Array.from({ length: fluidLists.nodes.most }, (_, i) => ({
     id: `n${i}`,
     x: i,
     y: 0,

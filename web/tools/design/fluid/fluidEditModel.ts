@@ -1,3 +1,4 @@
+import { listNames } from "../../../../core/src/engines/designLists.ts";
 import {
   type FluidDesign,
   type FluidLiquid,
@@ -5,7 +6,7 @@ import {
   type FluidOutlet,
   type FluidPipe,
   type FluidTank,
-  fluidLimits,
+  fluidLists,
   valveOpenings,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidEditorOptions } from "../../../../core/src/engines/fluid-networks/editing.ts";
@@ -215,8 +216,8 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     }
     const isNew = !this.node(end.id);
     const { nodes, pipes } = this.design;
-    if (!this.hasRoom("pipes", pipes, fluidLimits.pipes)) return false;
-    if (isNew && !this.hasRoom("nodes", nodes, fluidLimits.nodes)) return false;
+    if (!this.hasRoom("pipes", pipes, fluidLists.pipes.most)) return false;
+    if (isNew && !this.hasRoom("nodes", nodes, fluidLists.nodes.most)) return false;
     const id = this.nextId("p", ...this.taken);
     const kept = this.model.commit(copy => {
       if (isNew) copy.nodes.push(end);
@@ -230,12 +231,9 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
 
   /** All things whose ids are taken. */
   private get taken() {
-    return [this.design, this.model.start].flatMap(({ nodes, pipes, tanks, outlets }) => [
-      nodes,
-      pipes,
-      tanks,
-      outlets,
-    ]);
+    return [this.design, this.model.start].flatMap(design =>
+      listNames(fluidLists).map(list => design[list]),
+    );
   }
 
   // Pipes and what is fitted to them
@@ -353,7 +351,7 @@ export class FluidEditModel extends KindEditModel<FluidDesign, FluidEditorOption
     }
     const { tanks = [] } = this.design;
     if (level !== undefined && !this.tankOn(node)) {
-      if (!this.hasRoom("tanks", tanks, fluidLimits.tanks)) return false;
+      if (!this.hasRoom("tanks", tanks, fluidLists.tanks.most)) return false;
     }
     return this.model.commit(copy => {
       const tanks = copy.tanks ?? [];

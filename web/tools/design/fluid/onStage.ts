@@ -6,7 +6,8 @@ import { fluidRefusal, pressureScaleFormat } from "./texts.ts";
 
 const onStage: DesignKindOnStage = {
   scene: fluidScene,
-  shows: "state",
+  // the pressures and flows of a network are known at once, and would give the answer away
+  shows: "outcome",
   scale: pressureScaleFormat,
   refusal: fluidRefusal,
   panel: () => import("./panel.ts"),

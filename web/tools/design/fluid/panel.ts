@@ -32,6 +32,7 @@ import {
   type FluidObject,
   flowText,
   fluidObjectName,
+  fluidObjects,
   fluidReasons,
   fluidStops,
   fluidValueLabel,
@@ -514,7 +515,7 @@ function solve(design: FluidDesign): SolvedNetwork | null {
 const percent = (share: number) => rounded(100 * share, 0);
 
 const isObject = (kind: string): kind is FluidObject =>
-  ["node", "pipe", "tank", "outlet"].includes(kind);
+  Object.values<string>(fluidObjects).includes(kind);
 
 const isAt = (issue: FluidIssue, member: string, id: string | undefined) =>
   (issue as Readonly<Record<string, unknown>>)[member] === id && id !== undefined;

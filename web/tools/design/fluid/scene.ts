@@ -1,8 +1,11 @@
 import type { VisualShape } from "../../../../core/src/documents/scene.ts";
+import { type ByList, fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type {
   FluidDesign,
   FluidNode,
+  FluidOutlet,
   FluidPipe,
+  FluidTank,
 } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type { FluidReport } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
@@ -29,6 +32,8 @@ import {
   topView,
 } from "../../stage/scenes.ts";
 import { rampColour } from "../colourRamp.ts";
+import { pipeOffsets } from "./pipeRoutes.ts";
+import { pumpShare, valveShare } from "./pressureAlong.ts";
 
 const materials = [
   surface("ground", [0.36, 0.4, 0.36], 0, 0.95),
@@ -52,7 +57,7 @@ export function fluidScene(
   low = false,
   report: FluidReport | null = null,
 ): DesignScene {
-  const { nodes, pipes, tanks = [], outlets = [] } = design;
+  const { nodes, pipes } = design;
   const [x0, x1] = rangeOf(
     nodes.map(({ x }) => x),
     [0, 4],
@@ -82,28 +87,38 @@ export function fluidScene(
     return floating.has(id) ? [0.5, 0.5, 0.5] : [0.85, 0.86, 0.88];
   };
 
+  const offsets = pipeOffsets(pipes);
   const pipeParts = ({ id, a, b, diameter, valve, pump }: FluidPipe): ResolvedVisual[] => {
-    const [from, to] = [places.get(a), places.get(b)];
-    if (!from || !to) return [];
-    const run = subtractVectors(to, from);
-    const length = vectorLength(run);
-    if (length < 1e-6) return [];
-    const along = scaleVector(run, 1 / length);
-    const at = (share: number) => addVectors(from, scaleVector(run, share));
+    const [start, end] = [places.get(a), places.get(b)];
+    if (!start || !end || vectorLength(subtractVectors(end, start)) < 1e-6) return [];
     const radius = Math.max(
       0.012 * size,
       Math.min(0.06 * size, (diameter / 1000) * 3 * size + 0.01 * size),
     );
+    const [from, to] = besideLine(start, end, 0.3 * size * (offsets.get(id) ?? 0));
     const material = turbulent.has(id) ? "hot" : floating.has(a) ? "floating" : "pipe";
-    const rod = simplified(cylinder(radius, length), low);
-    const parts = [laid(`v_pipe_${id}`, material, rod, at(0.5), along)];
+    const rod = (name: string, start: Vector3, end: Vector3) => {
+      const run = subtractVectors(end, start);
+      const length = vectorLength(run);
+      const shape = simplified(cylinder(radius, length), low);
+      const middle = addVectors(start, scaleVector(run, 0.5));
+      return laid(name, material, shape, middle, scaleVector(run, 1 / length));
+    };
+    const parts = [rod(`v_pipe_${id}`, from, to)];
+    if (from !== start) {
+      parts.push(rod(`v_bend_${id}_a`, start, from), rod(`v_bend_${id}_b`, to, end));
+    }
+    const run = subtractVectors(to, from);
+    const length = vectorLength(run);
+    const along = scaleVector(run, 1 / length);
+    const at = (share: number) => addVectors(from, scaleVector(run, share));
     if (valve) {
       const wheel = cylinder(3.5 * radius, 1.6 * radius);
-      parts.push(laid(`v_valve_${id}`, "valve", wheel, at(0.5), along));
+      parts.push(laid(`v_valve_${id}`, "valve", wheel, at(valveShare), along));
     }
     if (pump) {
       const casing = box(4 * radius, 4 * radius, 4 * radius);
-      parts.push(laid(`v_pump_${id}`, "pump", casing, at(0.28), along));
+      parts.push(laid(`v_pump_${id}`, "pump", casing, at(pumpShare), along));
     }
     const flow = entryOf(report?.flows, id) ?? 0;
     if (Math.abs(flow) > 1e-9) {
@@ -114,7 +129,7 @@ export function fluidScene(
     return parts;
   };
 
-  const tankParts = tanks.flatMap(({ id, node, level }) => {
+  const tankParts = ({ id, node, level }: FluidTank): ResolvedVisual[] => {
     const foot = places.get(node);
     if (!foot) return [];
     const radius = 0.35 * size;
@@ -124,23 +139,35 @@ export function fluidScene(
       upright(`v_tank_${id}`, "tank", radius, Math.max(1.15 * level, 0.4 * size)),
       ...(level > 0 ? [upright(`v_water_${id}`, "water", 0.94 * radius, level)] : []),
     ];
-  });
+  };
 
-  const outletParts = outlets.flatMap(({ id, node }) => {
+  /** What the pipes bring to a node, in mL/s. */
+  const inflow = (node: string) =>
+    pipes.reduce((sum, { id, a, b }) => {
+      const flow = entryOf(report?.flows, id) ?? 0;
+      return b === node ? sum + flow : a === node ? sum - flow : sum;
+    }, 0);
+  const outletParts = ({ id, node }: FluidOutlet): ResolvedVisual[] => {
     const mouth = places.get(node);
     if (!mouth) return [];
     const spout = box(0.2 * size, 0.07 * size, 0.07 * size);
     const parts = [solid(`v_outlet_${id}`, "pipe", spout, addVectors(mouth, [0.12 * size, 0, 0]))];
-    if (!low) {
+    if (!low && inflow(node) > 1e-9) {
       const below = addVectors(mouth, [0.2 * size, -0.12 * size, 0]);
       parts.push(solid(`v_drop_${id}`, "water", { type: "sphere", radius: 0.045 * size }, below));
     }
     return parts;
-  });
+  };
 
   const marker: VisualShape = low
     ? box(0.16 * size, 0.16 * size, 0.16 * size)
     : { type: "sphere", radius: 0.09 * size };
+  const parts: ByList<FluidDesign, ResolvedVisual[]> = {
+    nodes: node => [solid(`v_node_${node.id}`, `p_${node.id}`, marker, placeOf(node))],
+    pipes: pipeParts,
+    tanks: tankParts,
+    outlets: outletParts,
+  };
   const margin = 1.3 * size + 0.3 * span;
   const away = 1.1 * span + 1;
   return designScene({
@@ -151,10 +178,7 @@ export function fluidScene(
         z0 - 0.02 * span - 0.03,
         centre[2],
       ]),
-      ...nodes.map(node => solid(`v_node_${node.id}`, `p_${node.id}`, marker, placeOf(node))),
-      ...pipes.flatMap(pipeParts),
-      ...tankParts,
-      ...outletParts,
+      ...fromEachThing(design, parts).flat(),
     ],
     views: [
       mainView(addVectors(centre, [0.45 * away, 0.6 * away, 0.9 * away]), centre),
@@ -164,6 +188,21 @@ export function fluidScene(
 }
 
 const placeOf = ({ x, y, z }: FluidNode): Vector3 => [x, z, -y];
+
+/** The bends of a pipe that makes room for others between the same two nodes; its ends if it is alone. */
+function besideLine(start: Vector3, end: Vector3, off: number): [from: Vector3, to: Vector3] {
+  if (off === 0) return [start, end];
+  const run = subtractVectors(end, start);
+  const shift = scaleVector(asideOf(run), off);
+  const at = (share: number) => addVectors(addVectors(start, scaleVector(run, share)), shift);
+  return [at(0.15), at(0.85)];
+}
+
+/** The level direction across a line; of an upright one, any that turns round with it. */
+function asideOf([x, y, z]: Vector3): Vector3 {
+  const level = Math.hypot(x, z);
+  return level < 1e-6 ? [Math.sign(y), 0, 0] : [-z / level, 0, x / level];
+}
 
 /** A primitive whose long axis lies along a unit vector. */
 function laid(
@@ -185,9 +224,7 @@ function chevron(
   arm: number,
   radius: number,
 ): ResolvedVisual[] {
-  const [x, , z] = downstream;
-  const level = Math.hypot(x, z);
-  const aside: Vector3 = level < 1e-6 ? [1, 0, 0] : [-z / level, 0, x / level];
+  const aside = asideOf(downstream);
   const tip = addVectors(middle, scaleVector(downstream, arm / 2));
   return ([1, -1] as const).map(side => {
     const back = addVectors(scaleVector(downstream, -0.85), scaleVector(aside, 0.5 * side));

@@ -1,3 +1,4 @@
+import type { ListName } from "../../../../core/src/engines/designLists.ts";
 import type { FluidDesign } from "../../../../core/src/engines/fluid-networks/document.ts";
 import type {
   FluidReason,
@@ -47,7 +48,14 @@ export function fluidObjectName(
   return labText(lang, "fl_named", { kind: labText(lang, `fl_${kind}`), id: id.toUpperCase() });
 }
 
-export type FluidObject = "node" | "pipe" | "tank" | "outlet";
+/** What a thing of each list is called on the board and in text keys. */
+export const fluidObjects = {
+  nodes: "node",
+  pipes: "pipe",
+  tanks: "tank",
+  outlets: "outlet",
+} as const satisfies Record<ListName<FluidDesign>, string>;
+export type FluidObject = (typeof fluidObjects)[ListName<FluidDesign>];
 
 const totals: ReadonlyMap<string, string> = new Map([
   ["total_outflow", "dv_fl_outflowAll"],

@@ -1,9 +1,13 @@
+import { type ByList, fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import {
   ambient,
   type ThermalBody,
   type ThermalDesign,
+  type ThermalHeater,
   type ThermalLink,
   type ThermalMaterial,
+  type ThermalSensor,
+  type ThermalThingList,
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReport } from "../../../../core/src/engines/thermal/readings.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
@@ -46,7 +50,7 @@ export function thermalScene(
   low = false,
   report: Temperatures | null = null,
 ): DesignScene {
-  const { bodies, links, heaters = [], sensors = [] } = design;
+  const { bodies } = design;
   const kinds = new Map(design.materials.map(material => [material.id, material]));
   const sizes = thermalBodySizes(bodies, kinds);
   const sizeOf = (id: string): Vector3 => sizes.get(id)!; // asked only for bodies of the design
@@ -86,15 +90,15 @@ export function thermalScene(
   const formOf = (id: string, width: number, height: number, depth: number) =>
     liquids.has(id) ? cylinder(Math.min(width, depth) / 2, height) : box(width, height, depth);
 
-  const bodyParts = bodies.map(({ id, fixed }) => {
+  const bodyParts = ({ id, fixed }: ThermalBody): ResolvedVisual[] => {
     const [width, height, depth] = sizeOf(id);
     const { x, z } = places.get(id)!;
     const middle = height / 2 + (fixed ? 0 : 0.02);
-    return solid(`v_body_${id}`, `t_${id}`, formOf(id, width, height, depth), [x, middle, z]);
-  });
+    return [solid(`v_body_${id}`, `t_${id}`, formOf(id, width, height, depth), [x, middle, z])];
+  };
 
   const shells = new Map<string, number>();
-  const linkParts = links.flatMap((link): ResolvedVisual[] => {
+  const linkParts = (link: ThermalLink): ResolvedVisual[] => {
     const { id, a, b, area, layers = [] } = link;
     const [from, to] = [places.get(a), places.get(b)];
     if (from && to) {
@@ -124,24 +128,31 @@ export function thermalScene(
     const shape = formOf(inside, width * grown, height * grown, depth * grown);
     const position: Vector3 = [place.x, (height * grown) / 2, place.z];
     return [solid(`v_link_${id}`, shellMaterial(link), shape, position)];
-  });
+  };
 
-  const heaterParts = heaters.flatMap(({ id, body }) => {
+  const heaterParts = ({ id, body }: ThermalHeater): ResolvedVisual[] => {
     const place = places.get(body);
     if (!place) return [];
     const [width, , depth] = sizeOf(body);
     // wide enough to be seen under the body and its covers
     const plate = box(1.25 * width, 0.024, 1.25 * depth);
     return [solid(`v_heater_${id}`, "heater", plate, [place.x, 0.012, place.z])];
-  });
+  };
 
-  const sensorParts = sensors.flatMap(({ id, body }) => {
+  const sensorParts = ({ id, body }: ThermalSensor): ResolvedVisual[] => {
     const place = places.get(body);
-    if (!place) return [];
+    if (!place || low) return [];
     const [width, height, depth] = sizeOf(body);
     const tip: Vector3 = [place.x + 0.3 * width, height + 0.12, place.z + 0.3 * depth];
     return [solid(`v_sensor_${id}`, "sensor", cylinder(0.02, 0.4), tip)];
-  });
+  };
+
+  const parts: ByList<ThermalDesign, ResolvedVisual[], ThermalThingList> = {
+    bodies: bodyParts,
+    links: linkParts,
+    heaters: heaterParts,
+    sensors: sensorParts,
+  };
 
   const reach = Math.max(table.width, table.depth);
   return designScene({
@@ -156,10 +167,7 @@ export function thermalScene(
     ],
     visuals: [
       solid("table", "table", box(table.width, 0.1, table.depth), [0, -0.05, 0]),
-      ...bodyParts,
-      ...linkParts,
-      ...heaterParts,
-      ...(low ? [] : sensorParts),
+      ...fromEachThing(design, parts).flat(),
     ],
     views: [
       mainView([0.3 * reach, 0.5 * reach + 0.8, 0.75 * reach + 0.9], [0, 0.3, 0]),

@@ -1,4 +1,8 @@
-import { ambient, type ThermalDesign } from "../../../../core/src/engines/thermal/document.ts";
+import {
+  ambient,
+  type ThermalDesign,
+  type ThermalThingList,
+} from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalReason, ThermalStop } from "../../../../core/src/engines/thermal/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
@@ -21,7 +25,14 @@ export const temperatureScaleFormat: ScaleFormat = {
 export const linkHint = (design: ThermalDesign, step: "tapBody" | "first"): string =>
   `th_link_${step}${design.ambient ? "" : "Only"}`;
 
-export type ThermalObject = "body" | "link" | "heater" | "sensor" | "ambient";
+/** What a thing of each list is called on the board and in text keys. */
+export const thermalObjects = {
+  bodies: "body",
+  links: "link",
+  heaters: "heater",
+  sensors: "sensor",
+} as const satisfies Record<ThermalThingList, string>;
+export type ThermalObject = (typeof thermalObjects)[ThermalThingList] | typeof ambient;
 export type ThermalNamer = (kind: ThermalObject, id: string) => string;
 
 /** Returns a function that names the things of the present design in the present language. */
@@ -47,9 +58,12 @@ export function thermalObjectNamer(
         labText(lang(), "th_linkName", { a: name("body", a), b: name("body", b) }),
       );
     }
-    const fitting = (kind === "heater" ? heaters : sensors).find(named);
+    const { things, key } = {
+      heater: { things: heaters, key: "th_heaterOf" },
+      sensor: { things: sensors, key: "th_sensorOf" },
+    }[kind];
+    const fitting = things.find(named);
     if (!fitting) return nameOf({ id });
-    const key = kind === "heater" ? "th_heaterOf" : "th_sensorOf";
     return nameOf(fitting, () => labText(lang(), key, { name: name("body", fitting.body) }));
   };
   return name;

@@ -3,7 +3,7 @@ import type { ThermalDesign } from "../../../../core/src/engines/thermal/documen
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { DesignModel } from "../designModel.ts";
-import { layOutHeat, layoutUnit } from "./heatLayout.ts";
+import { layoutUnit, planHeat } from "./heatPlan.ts";
 import { ThermalPanel } from "./panel.ts";
 
 const body = (id: string, x: number, y = 0) => ({
@@ -126,7 +126,7 @@ it("a wall's card offers exactly what the task accepts, and the lesson's own lay
 it("an author's body beside another gets room in the drawing, and a key never removes it", () => {
   const { ed, model, panel, said } = editing({}, start, true);
   model.commit(({ bodies }) => bodies.push(body("d", 10.5)));
-  const { bodies } = layOutHeat(model.design, model.design, ed.unit);
+  const { bodies } = planHeat(model.design, model.design, ed.unit);
   expect(bodies.get("c")!.x1).toBeLessThan(bodies.get("d")!.x0);
   ed.select({ kind: "body", id: "d" });
   panel.removeSelected();
@@ -210,7 +210,7 @@ it("a network is full at some point, whatever the task allows", () => {
 });
 
 describe("the drawing", () => {
-  const lay = (design: ThermalDesign) => layOutHeat(design, design, layoutUnit(design.bodies));
+  const lay = (design: ThermalDesign) => planHeat(design, design, layoutUnit(design.bodies));
 
   it("leads paths around the bodies between their ends", () => {
     const across = { id: "l3", a: "a", b: "c", area: 1, film: 1 };

@@ -1,3 +1,4 @@
+import { hasId } from "../../../../core/src/engines/designChecks.ts";
 import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import {
   ambient,
@@ -8,6 +9,8 @@ import {
   type ThermalLink,
   type ThermalSensor,
   thermalLimits,
+  thermalLists,
+  thermalThingLists,
 } from "../../../../core/src/engines/thermal/document.ts";
 import type { ThermalEditorOptions } from "../../../../core/src/engines/thermal/editing.ts";
 import { offersLayers } from "../../../../core/src/engines/thermal/rules.ts";
@@ -15,7 +18,8 @@ import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { type Refusal, refusal } from "../../../../core/src/protocol/refusal.ts";
 import { withOwn } from "../../editing/offered.ts";
 import { KindEditModel, type Selection } from "../kindEditModel.ts";
-import { bodyBox, layoutUnit, overlaps } from "./heatLayout.ts";
+import { bodyBox, layoutUnit, overlaps } from "./heatPlan.ts";
+import { thermalObjects } from "./texts.ts";
 
 export type ThermalTool = "link" | "sensor";
 
@@ -33,15 +37,9 @@ export class ThermalEditModel extends KindEditModel<
   private bodiesAtRest: readonly ThermalBody[] = [];
 
   protected override has({ kind, id }: Selection): boolean {
-    const { bodies, links, heaters = [], sensors = [] } = this.design;
     if (kind === ambient) return this.design.ambient !== undefined;
-    const lists: Readonly<Record<string, readonly { id: string }[]>> = {
-      body: bodies,
-      link: links,
-      heater: heaters,
-      sensor: sensors,
-    };
-    return lists[kind]?.some(thing => thing.id === id) ?? false;
+    const list = thermalThingLists.find(name => thermalObjects[name] === kind);
+    return list !== undefined && hasId(this.design[list], id);
   }
 
   /**
@@ -113,14 +111,9 @@ export class ThermalEditModel extends KindEditModel<
   join(a: string, b: string): boolean {
     const { start } = this.model;
     const { design } = this;
-    if (!this.hasRoom("links", design.links, thermalLimits.links)) return false;
-    const things = [design, start].flatMap(({ bodies, links, heaters = [], sensors = [] }) => [
-      ...bodies,
-      ...links,
-      ...heaters,
-      ...sensors,
-    ]);
-    const id = this.nextId("l", things);
+    if (!this.hasRoom("links", design.links, thermalLists.links.most)) return false;
+    const taken = [design, start].flatMap(one => thermalThingLists.map(list => one[list]));
+    const id = this.nextId("l", ...taken);
     const link = { id, a, b, area: this.options.areas?.[0] ?? 0.01, ...this.newPassage(a, b) };
     const kept = this.model.commit(copy => {
       copy.links.push(link);
