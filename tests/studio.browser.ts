@@ -219,6 +219,16 @@ test("two windows with one draft lose no work", async ({ page, context }) => {
   await page.locator(title).fill("Here");
   // a window without changes of its own takes over those that the other saves
   await expect(other.locator(title)).toHaveValue("Here");
+  // the other must not take an edit for two, whenever this page keeps it and stores it
+  const kept = await page.locator(title).evaluate(field => {
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+    return [1, 2].map(() => {
+      dispatchEvent(new Event("pagehide"));
+      return Object.entries(localStorage).find(([key]) => key.includes(".unsaved."))?.[1];
+    });
+  });
+  expect(kept[0]).toContain("updatedAt");
+  expect(kept[1]).toBe(kept[0]);
   // at the same moment, however long each page takes to hear of it
   const at = Date.now() + 1000;
   const write = (tab: Page, text: string) =>

@@ -26,6 +26,8 @@ const visitSections = (page: Page) =>
     }
   });
 
+const draftNow = (page: Page) => page.evaluate(() => JSON.stringify(window.__studio.draft()));
+
 for (const group of new Set(catalog.map(lesson => lesson.group))) {
   const lessons = catalog.filter(lesson => lesson.group === group);
   test(`all ${group} lessons open in the Studio, and one is changed`, async ({ page }) => {
@@ -35,8 +37,10 @@ for (const group of new Set(catalog.map(lesson => lesson.group))) {
     let changeable = "";
     for (const { file } of lessons) {
       await takeOver(page, file);
+      const opened = await draftNow(page);
       await visitSections(page);
       await expect(page.locator("#verdict"), file).toHaveText(/^Everything is ready to export\./);
+      expect(await draftNow(page), `${file} after a look`).toBe(opened);
       const kept = await page.evaluate(() => Boolean(window.__studio.draft().passthrough));
       if (!kept) changeable = file;
     }

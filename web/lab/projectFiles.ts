@@ -48,7 +48,10 @@ export async function importProjectFile(
     refuseProject(app, error, "PROJECT_INVALID", name);
     return false;
   }
+  const latest = app.imports.ask();
   const own = await ownChange(app, project);
+  // the device may have taken its time
+  if (!latest()) return false;
   const replaces = own !== undefined && own !== changeTime(project);
   return app.importBytes(project.pack, name, {
     // an edit follows the learner's own work, whenever the file was made
@@ -60,13 +63,16 @@ export async function importProjectFile(
   });
 }
 
-/** When the learner changed the work that the device has on the file's lesson, if it has any. */
+/** When the learner changed the own work on the file's lesson, if there is any. */
 async function ownChange(app: LabApp, { pack }: ProjectRecord): Promise<string | undefined> {
   try {
     const { id } = identityOf(pack);
     const sha256 = sha256Hex(pack);
-    await app.work.flushSave();
-    const saved = await app.work.savedOn(id);
+    const { work } = app;
+    await work.flushSave();
+    // a full device doesn't have it
+    if (work.unsaved && app.pack?.sha256 === sha256) return work.changedAt;
+    const saved = await work.savedOn(id);
     const own = lastChanged(saved.filter(kept => sha256Hex(kept.pack) === sha256));
     return own && changeTime(own);
   } catch {

@@ -14,7 +14,9 @@ import {
   type ProjectRecord,
   type ProjectStore,
   SaveTracker,
+  StorageFault,
   sha256Hex,
+  storageReason,
   timeOfChange,
   validateProject,
 } from "../platform/index.ts";
@@ -28,6 +30,12 @@ import { keepWork } from "./visitWork.ts";
 
 /** How long the work rests before it is saved by itself. */
 const autosaveMs = 600;
+
+/** A device that hasn't answered is asked again after this time, and then after twice as long. */
+const askAgainMs = 1000;
+
+/** The time of a change that was made before the device said what it has: any work there is later. */
+const beforeAll = new Date(0).toISOString();
 
 /** The save button's label and what it tells on closer look, by the state of the work. */
 const saveTexts = {
@@ -68,6 +76,10 @@ export class SavedWork {
   /** Ends when the browser's project is in the device's own store, or can't be moved now. */
   private moving: Promise<void> | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** The lessons of which the device hasn't said so far what it has. */
+  private readonly unanswered = new Set<string>();
+  private askingAgain: ReturnType<typeof setTimeout> | undefined;
+  private pauseMs = askAgainMs;
   /** The latest save that nobody asked for. */
   private autosave: Promise<void> | undefined;
   /** The Lab's other pages in this browser. */
@@ -92,6 +104,12 @@ export class SavedWork {
     return this.changedAt !== "" && !this.untouched && this.saves.state !== "saved";
   }
 
+  /** The learner begins the lesson only because the device hasn't said so far what it has. */
+  private get uncertain(): boolean {
+    const lesson = this.app.pack?.manifest.id;
+    return lesson !== undefined && this.unanswered.has(lesson) && this.changedAt <= beforeAll;
+  }
+
   /** The open work is no longer what the store holds. */
   markChanged(): void {
     this.saves.change();
@@ -113,7 +131,7 @@ export class SavedWork {
 
   /** The open work is the learner's latest from now on. */
   private choose(): void {
-    this.changedAt = timeOfChange(this.changedAt);
+    this.changedAt = this.uncertain ? beforeAll : timeOfChange(this.changedAt);
     if (!this.untouched) return;
     this.untouched = false;
     keepWork(this.app);
@@ -164,7 +182,7 @@ export class SavedWork {
     if (document.hidden || app.libraryOpen) return;
     await app.imports.idle();
     const { lesson } = app;
-    if (!lesson?.bytes || this.unsaved || this.untouched) return;
+    if (!lesson?.bytes || this.untouched || (this.unsaved && !this.uncertain)) return;
     const { pack, bytes, fromLibrary } = lesson;
     const latest = await earlierWork(app, { pack, bytes, fromLibrary, resume: true });
     if (app.lesson !== lesson || app.imports.busy) return;
@@ -175,6 +193,8 @@ export class SavedWork {
       });
       // an edit may have come between
       if (followed) await this.follow();
+    } else if (this.unsaved && !this.uncertain) {
+      this.saveSoon();
     } else if (saves.state === "saved" && !latest?.stored) {
       this.markChanged();
     }
@@ -199,6 +219,7 @@ export class SavedWork {
     try {
       // taken before the first wait, after which another lesson may be open
       const project = validateProject(currentProject(app));
+      if (this.uncertain) throw new StorageFault("silent", "the saved work can't be read so far");
       await this.moving;
       if (this.migration?.status === "failed") await this.moveToDevice();
       const madeWay = await this.store.save(project);
@@ -240,10 +261,12 @@ export class SavedWork {
   async loadProject(history: HistoryManner = "replace"): Promise<void> {
     const { app, store } = this;
     if (app.preview) return;
+    const latest = app.imports.ask();
     let project: ProjectRecord;
     try {
       await this.flushSave();
       const record = await this.stored();
+      if (!latest()) return;
       if (record === undefined) {
         app.tell(labText(app.lang, "nothingSaved"));
         return;
@@ -254,8 +277,10 @@ export class SavedWork {
       return;
     }
     const previous = store instanceof NativeProjectStore && store.lastLoad.source === "previous";
+    // what was built since and found no room goes on
+    const isOlder = app.editor && this.unsaved && app.pack?.sha256 === sha256Hex(project.pack);
     await app.importBytes(project.pack, "saved project", {
-      project,
+      ...(isOlder ? { resume: true } : { project }),
       history,
       opened: () => app.setStatus(labText(app.lang, previous ? "restoredPrevious" : "loaded")),
     });
@@ -271,14 +296,18 @@ export class SavedWork {
 
   /** The device's projects on a lesson, in any of its versions. */
   async savedOn(lesson: string): Promise<ProjectRecord[]> {
+    let answered = true;
     const unreadable = (error: unknown) => {
       console.warn("saved work can't be read:", error);
+      if (storageReason(error) === "silent") answered = false;
       return [];
     };
     const records = await Promise.all([
       this.stored().then(record => (record === undefined ? [] : [record]), unreadable),
       this.store.earlier?.(lesson).catch(unreadable) ?? [],
     ]);
+    if (answered) this.unanswered.delete(lesson);
+    else this.askAgain(lesson);
     return records.flat().flatMap(record => {
       try {
         // the device keeps the lesson's translations by themselves, without those since removed
@@ -288,6 +317,14 @@ export class SavedWork {
         return unreadable(error);
       }
     });
+  }
+
+  private askAgain(lesson: string): void {
+    if (this.unanswered.size === 0) this.pauseMs = askAgainMs;
+    this.unanswered.add(lesson);
+    clearTimeout(this.askingAgain);
+    this.askingAgain = setTimeout(() => this.follow(), this.pauseMs);
+    this.pauseMs *= 2;
   }
 
   /** The work that there is to go on with, for the home screen. */

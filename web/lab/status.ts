@@ -83,6 +83,7 @@ export function problemOf(thrown: unknown, code: string, where: string): PackPro
 const storageKeys = new Map([
   ["full", "saveNoRoom"],
   ["none", "saveNoStorage"],
+  ["silent", "saveNoStorage"],
 ]);
 
 /** Why the device didn't keep the work or give it back, in the learner's words where there are any. */

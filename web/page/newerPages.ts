@@ -5,15 +5,22 @@ import { fetchCatalog } from "./catalog.ts";
  * names, so it can't fetch the rest of its own code any more, or `pack`, a lesson of its library.
  */
 export async function pagesReplaced(pack?: string): Promise<boolean> {
-  const script = document.querySelector<HTMLScriptElement>("script[type=module][src]");
-  if (!script) return false;
   try {
-    const { ok, status, headers } = await fetch(script.src, { method: "HEAD", cache: "no-store" });
-    // some servers have a page for whatever is missing
-    if (status === 404 || (ok && !headers.get("content-type")?.includes("javascript"))) return true;
+    const response = await fetch(location.href, { cache: "no-store" });
+    const page = new DOMParser().parseFromString(await response.text(), "text/html");
+    const scripts = scriptsOf(page);
+    // anything else than a page of ours, such as a network's sign-in, is no way on
+    if (scripts === "") return false;
+    if (scripts !== scriptsOf(document)) return true;
   } catch {
     return false;
   }
   const library = pack === undefined ? undefined : await fetchCatalog();
   return library?.some(({ file }) => file === pack) === false;
 }
+
+/** The names of a page's own scripts, each of which changes with whatever it fetches later. */
+const scriptsOf = (page: Document) =>
+  [...page.querySelectorAll("script[type=module][src]")]
+    .map(script => script.getAttribute("src"))
+    .join();

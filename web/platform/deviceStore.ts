@@ -15,6 +15,7 @@ import {
   type ProjectStore,
   saveMakingRoom,
 } from "./projectStores.ts";
+import { storageReason } from "./storageFault.ts";
 
 /** The storage that a device's native application offers: bytes in named slots. */
 export interface NativeProjectBridge {
@@ -95,8 +96,9 @@ export class NativeProjectStore implements ProjectStore {
           if (without !== undefined) await this.remove(without);
           await this.replace(project);
         },
-        // no failure tells whether the device is full
-        oldest: () => this.oldest().catch(() => undefined),
+        // no failure tells whether the device is full, but a slow one isn't
+        oldest: async failure =>
+          storageReason(failure) === "silent" ? undefined : this.oldest().catch(() => undefined),
         putBack: earlier => this.putBack(earlier),
       }),
     );
@@ -121,6 +123,8 @@ export class NativeProjectStore implements ProjectStore {
   private async replace(project: ProjectRecord): Promise<void> {
     const pack = sha256Hex(project.pack);
     if (pack !== this.currentPack) await this.keepCurrent(pack);
+    // it may write what it doesn't confirm in time
+    this.currentPack = undefined;
     await this.write("current", encodeProject(project));
     this.currentPack = pack;
   }
@@ -137,6 +141,8 @@ export class NativeProjectStore implements ProjectStore {
       if (!current || place === undefined) return;
       earlier = await this.readEarlier();
     } catch (failure) {
+      // a slow device still has it
+      if (storageReason(failure) === "silent") throw failure;
       console.warn("the project before can't be kept:", failure);
       return;
     }

@@ -24,7 +24,7 @@ export class Patience {
         () => {
           // a shorter limit says only that the caller didn't want to wait
           if (ms >= this.longestMs) this.silent = true;
-          reject(new StorageFault("none", `the ${this.whose} storage does not answer`));
+          reject(new StorageFault("silent", `the ${this.whose} storage does not answer`));
           request
             .then(answer => {
               this.silent = false;

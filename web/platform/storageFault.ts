@@ -1,5 +1,8 @@
-/** The device has no room, lets the page keep nothing, or can't do it with the thing itself. */
-export type StorageReason = "full" | "none" | "large" | "damaged" | "backup";
+/**
+ * The device has no room, lets the page keep nothing, hasn't answered so far, or can't do it with the
+ * thing itself.
+ */
+export type StorageReason = "full" | "none" | "silent" | "large" | "damaged" | "backup";
 
 /** Something can't be stored or read again, for a reason that the page has words for. */
 export class StorageFault extends Error {

@@ -156,6 +156,34 @@ test("a device that refuses the place for earlier work keeps the current one; a 
   expect(await store.earlier(lessonId("b"))).toEqual([workOn("b", "1")]);
 });
 
+test("a device that answers too late loses no lesson's work", async () => {
+  vi.useFakeTimers();
+  const device = new Device();
+  const store = new NativeProjectStore(device);
+  const settled = async (saving: Promise<unknown>) => {
+    const outcome = saving.then(
+      () => "saved",
+      () => "refused",
+    );
+    await vi.advanceTimersByTimeAsync(200_000);
+    return outcome;
+  };
+  const earlier = async (lesson: string) => {
+    const kept = store.earlier(lessonId(lesson));
+    await vi.advanceTimersByTimeAsync(100);
+    return kept;
+  };
+  await settled(store.save(workOn("a", "0")));
+  // it doesn't say in time what is current, and so isn't given anything else
+  device.faults = ["late", "late"];
+  expect(await settled(store.save(workOn("b", "1")))).toBe("refused");
+  // it has written what it didn't confirm in time
+  device.faults = ["", "", "", "late"];
+  expect(await settled(store.save(workOn("b", "2")))).toBe("refused");
+  expect(await settled(store.save(workOn("a", "3")))).toBe("saved");
+  expect(await earlier("b")).toEqual([workOn("b", "2")]);
+});
+
 test("a database gets the stores that it lacks, also from two callers at once", async () => {
   const old = await openDatabase("vornalis", [["drafts", { keyPath: "id" }]]);
   await old.put("drafts", { id: 1 });
@@ -212,7 +240,7 @@ class Device implements NativeProjectBridge {
   calls: string[] = [];
   full = false;
   /** Faults of the next calls, in order. */
-  faults: ("" | "refuse" | "distort")[] = [];
+  faults: ("" | "refuse" | "distort" | "late")[] = [];
   private generation = 0;
 
   async save({ slot, data }: { slot: string; data: string }) {
@@ -239,6 +267,10 @@ class Device implements NativeProjectBridge {
     this.calls.push(call);
     await new Promise(resolve => setTimeout(resolve));
     const fault = this.faults.shift() ?? "";
+    if (fault === "late") {
+      await new Promise(resolve => setTimeout(resolve, 30_000));
+      return "";
+    }
     if (fault === "refuse") {
       this.calls.push("end");
       throw new Error("no space left");
@@ -253,8 +285,8 @@ test("the device's store works in order, tells each caller its own failure and l
   await store.save(project("first"));
   expect(store.lastLoad).toEqual({ source: null, damaged: [], generation: null });
 
-  // after a refusal the store looks for an earlier project that could make way
-  device.faults = ["refuse", "", "distort"];
+  // after a refusal the store looks for an earlier project that could make way, and at the current one
+  device.faults = ["refuse", "", "", "distort"];
   const results = await Promise.allSettled([
     store.save(project("second")),
     store.save(project("third")),
@@ -265,7 +297,7 @@ test("the device's store works in order, tells each caller its own failure and l
     { reason: { message: "the device confirmed different data than was sent" } },
     { value: project("first") },
   ]);
-  expect(device.calls.filter((_, i) => i % 2 === 1)).toEqual(new Array(7).fill("end"));
+  expect(device.calls.filter((_, i) => i % 2 === 1)).toEqual(new Array(8).fill("end"));
   const { lastLoad } = store;
   expect(lastLoad).toEqual({ source: "current", damaged: [], generation: 1 });
 

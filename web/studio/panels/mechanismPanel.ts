@@ -66,7 +66,10 @@ export class MechanismPanel
           edited: () => {},
           saveSoon: () => {},
           running: () => this.run?.session !== undefined,
-          assembled: () => this.tell(),
+          assembled: () => {
+            // an author who only looks at the mechanism leaves the draft as it is
+            if (this.design !== design) this.tell();
+          },
         },
         saved: { design, challenges: {}, mode: "build" },
       },
