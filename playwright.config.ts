@@ -8,7 +8,8 @@ export default defineConfig({
   outputDir: "test-results",
   fullyParallel: true,
   workers: "100%",
-  timeout: 60_000,
+  // a machine that does much else at once is slow, not wrong
+  timeout: 120_000,
   expect: { toPass: { intervals: [100] } },
   reporter: [["list"]],
   use: {

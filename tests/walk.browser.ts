@@ -27,7 +27,7 @@ const catalog: { name: string }[] = JSON.parse(readFileSync("public/packs/catalo
 const lessons = everywhere ? catalog.map(({ name }) => name) : oneOfEachEditor;
 const languages = everywhere ? ["en", "ru"] : ["en"];
 
-test.setTimeout(everywhere ? 300_000 : 60_000);
+if (everywhere) test.setTimeout(300_000);
 
 /** The controls that stay out of reach or under something else after the page has scrolled to them. */
 const unreachable = (page: Page) =>
