@@ -14,7 +14,17 @@ export const labTexts = new TextCatalog("lab", labEnglishTexts, languageFallback
   num: formatPlainNumber,
 });
 
-export function labText(tag: string, key: string, parameters?: TextParameters): string {
+/** The key of one of the Lab's texts. A key made from a code that comes with data is looked up by `labTexts.t`. */
+export type LabKey = keyof (typeof english)["strings"];
+
+/** What may follow the beginning of a key that is joined from two pieces. */
+export type LabKeyAfter<Beginning extends string> = LabKey extends infer Key
+  ? Key extends `${Beginning}${infer Ending}`
+    ? Ending
+    : never
+  : never;
+
+export function labText(tag: string, key: LabKey, parameters?: TextParameters): string {
   return labTexts.t(tag, key, parameters);
 }
 
@@ -31,6 +41,6 @@ const boardPictures = {
   fluid: ["fluidSvg", "board_fluid"],
   control: ["controlSvg", "board_control"],
   scheme: ["schemeSvg", "board_scheme"],
-} as const satisfies Record<DesignKind | "circuit" | "logic" | "scheme", [string, string]>;
+} as const satisfies Record<DesignKind | "circuit" | "logic" | "scheme", [string, LabKey]>;
 
-export const boardPictureKeys: ReadonlyMap<string, string> = new Map(Object.values(boardPictures));
+export const boardPictureKeys: ReadonlyMap<string, LabKey> = new Map(Object.values(boardPictures));

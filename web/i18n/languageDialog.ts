@@ -1,4 +1,5 @@
 import { html, nothing, render } from "lit-html";
+import type { LabKey } from "./labTexts.ts";
 import { labText, labTexts } from "./labTexts.ts";
 import {
   automatic,
@@ -66,7 +67,7 @@ export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogEl
 
   function draw(): void {
     const lang = options.lang();
-    const text = (key: string) => labText(lang, key);
+    const text = (key: LabKey) => labText(lang, key);
     const stored = options.choice();
     const entries = choices.map(choice => languageOption(choice, lang, options.namespace));
     const found = (entry: LanguageOption) => entry.search.includes(query);

@@ -1,6 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { labText, labTexts } from "../i18n/labTexts.ts";
 import { entryText, fetchCatalog } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
@@ -64,7 +64,7 @@ export function fillSamples(app: LabApp): void {
     if (entry.group !== undefined && entry.group !== group) {
       group = entry.group;
       const heading = document.createElement("optgroup");
-      heading.label = labText(app.lang, `grp_${group}`);
+      heading.label = labTexts.t(app.lang, `grp_${group}`);
       list.append(heading);
       place = heading;
     }

@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { byId, setAttribute, setHidden, setText } from "../page/dom.ts";
 import { letterOf } from "../tools/editing/editKeys.ts";
 import { type ButtonOptions, makeButton, setButtonLabel } from "../tools/widgets/buttons.ts";
@@ -108,7 +108,7 @@ export class ClassroomBar {
   }
 
   render(): void {
-    const text = (key: string) => labText(this.host.lang(), key);
+    const text = (key: LabKey) => labText(this.host.lang(), key);
     const full = document.fullscreenElement !== null;
     const header = byId("btnClass");
     setButtonLabel(header, text("cls_on"));
@@ -153,7 +153,7 @@ export class ClassroomBar {
 
   /** Shows the address under which every student opens the lesson alone. */
   openLink(): void {
-    const text = (key: string) => labText(this.host.lang(), key);
+    const text = (key: LabKey) => labText(this.host.lang(), key);
     const link = this.host.studentLink();
     if (!link) {
       this.host.status(text(link === undefined ? "cls_noLesson" : "cls_noLink"));
@@ -184,7 +184,7 @@ export class ClassroomBar {
   }
 
   private async copy(link: string): Promise<void> {
-    let said = "cls_copied";
+    let said: LabKey = "cls_copied";
     try {
       await navigator.clipboard.writeText(link);
     } catch {

@@ -1,4 +1,4 @@
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { formatFixed, formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setText } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
@@ -11,7 +11,7 @@ export function updateDiag(app: LabApp): void {
   setText(byId("diag"), text.join("\n"));
 }
 
-function item({ lang }: LabApp, key: string, value: string | number): string {
+function item({ lang }: LabApp, key: LabKey, value: string | number): string {
   return `${labText(lang, key)}: ${value}`;
 }
 

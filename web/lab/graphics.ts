@@ -1,4 +1,4 @@
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKeyAfter, labText } from "../i18n/labTexts.ts";
 import { byId, setText } from "../page/dom.ts";
 import { isSoftwareRenderer } from "../tools/stage/graphicsChip.ts";
 import type { View3D } from "../tools/stage/view3d.ts";
@@ -23,7 +23,7 @@ export interface GraphicsDecision {
   /** For logs. */
   reason: string;
   /** The last part of the text key that tells it to the user. */
-  why: string;
+  why: LabKeyAfter<"gfxWhy_">;
   value?: string | number;
 }
 

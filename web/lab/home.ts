@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { textOrigin } from "../i18n/textCatalog.ts";
 import { entryText, groupOf } from "../page/catalog.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
@@ -64,7 +64,7 @@ export class HomeScreen {
     if (this.saved && this.savedIn !== this.host.lang()) void this.refresh();
   }
 
-  private text(key: string, parameters?: Record<string, string | number>): string {
+  private text(key: LabKey, parameters?: Record<string, string | number>): string {
     return labText(this.host.lang(), key, parameters);
   }
 

@@ -3,7 +3,7 @@ import { guard } from "lit-html/directives/guard.js";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../i18n/labTexts.ts";
 import { focusWithoutKeyboard } from "../i18n/screenKeyboard.ts";
 import { entryText, groupOf } from "../page/catalog.ts";
 import { makeIcon } from "../tools/widgets/icons.ts";
@@ -39,7 +39,7 @@ export class LibraryScreen {
   }
 
   groupName(group: string): string {
-    return this.text(`grp_${group}`);
+    return labTexts.t(this.host.lang(), `grp_${group}`);
   }
 
   /** The directions that have lessons, in the order of the library. */
@@ -84,7 +84,7 @@ export class LibraryScreen {
     render(this.template(), this.root);
   }
 
-  private text(key: string, parameters?: Record<string, string | number>): string {
+  private text(key: LabKey, parameters?: Record<string, string | number>): string {
     return labText(this.host.lang(), key, parameters);
   }
 
@@ -132,7 +132,7 @@ export class LibraryScreen {
           // lessons of no direction have nothing in common to promise
           group === "other"
             ? nothing
-            : html`<span class="lib-promise">${this.text(`dir_${group}_promise`)}</span>`
+            : html`<span class="lib-promise">${labTexts.t(this.host.lang(), `dir_${group}_promise`)}</span>`
         }
         <span class="lib-count">${this.text("lib_count", { n: lessons.length })}</span>
         ${chosen ? guard([], () => makeIcon("close")) : nothing}

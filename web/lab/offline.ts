@@ -1,5 +1,5 @@
 import type { LessonCatalogEntry } from "../../core/src/packs/catalog.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../i18n/labTexts.ts";
 import { formatFixed } from "../i18n/numbers.ts";
 import type { TextParameters } from "../i18n/textCatalog.ts";
 import { groupOf, labBasePath } from "../page/catalog.ts";
@@ -55,7 +55,7 @@ export class OfflineCard {
   /** The page is being downloaded, or a new version looked for. */
   private busy = false;
   /** The message about the last action, and the line that shows it until the card is opened again. */
-  private told: { at: string; key: string } | undefined;
+  private told: { at: string; key: LabKey } | undefined;
 
   constructor(private readonly host: OfflineHost) {}
 
@@ -63,7 +63,7 @@ export class OfflineCard {
     return offlineSupported() && !this.host.preview();
   }
 
-  private text(key: string, parameters?: TextParameters): string {
+  private text(key: LabKey, parameters?: TextParameters): string {
     return labText(this.host.lang(), key, parameters);
   }
 
@@ -136,7 +136,7 @@ export class OfflineCard {
     await this.render();
   }
 
-  private async tell(at: "offApp" | "offStatus", key: string): Promise<void> {
+  private async tell(at: "offApp" | "offStatus", key: LabKey): Promise<void> {
     this.told = { at, key };
     await this.render();
   }
@@ -202,7 +202,7 @@ export class OfflineCard {
     ]);
     const { host } = this;
     const [lang, entries] = [host.lang(), host.entries()];
-    const text = (key: string, parameters?: TextParameters) => labText(lang, key, parameters);
+    const text = (key: LabKey, parameters?: TextParameters) => labText(lang, key, parameters);
     const kept = entries.filter(entry =>
       paths.has(new URL(packAddress(entry), location.href).pathname),
     );
@@ -216,7 +216,9 @@ export class OfflineCard {
       offDownload: text(status.state === "ready" ? "off_downloadCheck" : "off_download"),
       offHLessons: text("off_hLessons"),
       offStatus: this.toldAt("offStatus") + text("off_lessons", lessons),
-      offSaveDir: direction ? text("off_saveDir", { dir: text(`grp_${direction}`) }) : "",
+      offSaveDir: direction
+        ? text("off_saveDir", { dir: labTexts.t(lang, `grp_${direction}`) })
+        : "",
       offSaveAll: text("off_saveAll", { size: sizeOf(lang, entries) }),
       offHSpace: text("off_hSpace"),
       offStorage: storage ? storageText(lang, storage) : "",

@@ -1,4 +1,4 @@
-import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
+import { boardPictureKeys, type LabKey, labText, labTexts } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
 import { autonymOf } from "../i18n/languageTags.ts";
 import { localizeDigits, setNumberLanguage } from "../i18n/numbers.ts";
@@ -56,14 +56,14 @@ const pageTexts: Readonly<Record<string, string>> = {
   bStep: "step",
 };
 
-const pageNames: Readonly<Record<string, string>> = {
+const pageNames: Readonly<Record<string, LabKey>> = {
   bExamples: "examples",
   camReset: "resetCam",
   gl: "glLabel",
   samples: "lessons",
 };
 
-const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"];
+const graphicsChoices = ["gfxAuto", "gfxLow", "gfxNormal"] as const;
 
 /** Shows the page in the language that the learner chose. */
 export function showLanguage(app: LabApp, tag: string, loaded: boolean): void {
@@ -77,14 +77,14 @@ export function showLanguage(app: LabApp, tag: string, loaded: boolean): void {
 /** Writes all texts of the page in the interface language. */
 export function translate(app: LabApp): void {
   const { lang, preview } = app;
-  const text = (key: string) => labText(lang, key);
+  const text = (key: LabKey) => labText(lang, key);
   applyLanguage(labTexts, lang);
   setNumberLanguage(labTexts.shownLanguage(lang));
 
   document.title = text("title");
   if (preview) previewTitle(`${text("title")} - `, text("previewBadge"));
   else brand(text("title"));
-  writeLabels(pageTexts, text);
+  writeLabels(pageTexts, key => labTexts.t(lang, key));
   for (const [id, key] of Object.entries(pageNames)) byId(id).ariaLabel = text(key);
   byId("camReset").title = text("resetCam");
   byId("dropHint").textContent = text(preview ? "dropHint" : "home_fileHint");
@@ -95,7 +95,7 @@ export function translate(app: LabApp): void {
   byId<HTMLSelectElement>("gfx")
     .querySelectorAll("option")
     .forEach((option, i) => {
-      option.text = text(graphicsChoices[i] ?? "");
+      option.text = text(graphicsChoices[i] ?? "gfxAuto");
     });
   app.graphics.renderNote();
   for (const option of byId<HTMLSelectElement>("speed").options) {
@@ -110,7 +110,7 @@ export function translate(app: LabApp): void {
     const key = boardPictureKeys.get(id);
     return key === undefined ? name : labText(app.lang, key);
   });
-  setKeyboardTexts((key, parameters) => labText(app.lang, key, parameters));
+  setKeyboardTexts((key, parameters) => labTexts.t(app.lang, key, parameters));
 
   fillSamples(app);
   app.renderReport();
@@ -139,7 +139,7 @@ export function writeLesson(app: LabApp): void {
 
 /** The texts that depend on what the lesson lets the learner build. */
 function translateForEditor(app: LabApp): void {
-  const text = (key: string) => labText(app.lang, key);
+  const text = (key: LabKey) => labText(app.lang, key);
   const { editor } = app;
   byId("modeGuided").textContent = text(editor?.guidedKey ?? "modeGuided");
   byId("vEdit").textContent = text(app.building ? "vEdit" : "vScheme");
@@ -172,7 +172,7 @@ function narrowlyHidden(text: string): HTMLElement {
   return span;
 }
 
-const saveLabels = ["save", "saveDirty", "saving", "savedShort", "saveError"];
+const saveLabels = ["save", "saveDirty", "saving", "savedShort", "saveError"] as const;
 
 /** Has the save button keep the width of its widest state, so that the header stands still. */
 function fixSaveWidth(app: LabApp): void {

@@ -22,7 +22,7 @@ test("texts that are being written replace only what they say rightly", async ()
 
   const strings = { start: "Go!", pause: 7, reset: "<b>Reset</b>", st_scale: "no number" };
   await preview({ language: "en", namespace: "lab", strings, keptInSource: 5, source: "x" });
-  expect(["start", "pause", "reset", "title"].map(key => labText("en", key))).toEqual([
+  expect((["start", "pause", "reset", "title"] as const).map(key => labText("en", key))).toEqual([
     "Go!",
     ...["pause", "reset", "title"].map(key => labEnglishTexts.strings[key]),
   ]);

@@ -1,6 +1,6 @@
 import { identityOf } from "../../core/src/packs/identity.ts";
 import { messageOf } from "../../core/src/protocol/error.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { pickLocalizedKey } from "../i18n/languageTags.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import {
@@ -203,7 +203,7 @@ export class SavedWork {
   /** Saves the open work; `automatic` when nobody asked for it just now. */
   async saveProject(automatic = false): Promise<void> {
     const { app, saves } = this;
-    const text = (key: string) => labText(app.lang, key);
+    const text = (key: LabKey) => labText(app.lang, key);
     clearTimeout(this.timer);
     this.timer = undefined;
     if (app.preview) return;

@@ -2,7 +2,7 @@ import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
 import { buildLesson, listLessons } from "../../core/src/node/library.ts";
 import { createEngineRegistry } from "../../core/src/run/engines.ts";
-import { labText, labTexts } from "../i18n/labTexts.ts";
+import { labTexts } from "../i18n/labTexts.ts";
 import { loadLocales } from "../i18n/languageChoice.ts";
 import { groupOf } from "../page/catalog.ts";
 import { hintedWords, searchLessons } from "./search.ts";
@@ -14,7 +14,7 @@ const entries = listLessons(library).map(
 );
 
 function find(query: string, lang = "en", direction?: string): string[] {
-  const groupName = (group: string) => labText(lang, `grp_${group}`);
+  const groupName = (group: string) => labTexts.t(lang, `grp_${group}`);
   return searchLessons(entries, query, lang, direction, groupName).map(({ name }) => name);
 }
 

@@ -1,6 +1,6 @@
 import type { PackProblem } from "../../core/src/lesson/pack.ts";
 import { messageOf, plainMessage, VornError } from "../../core/src/protocol/error.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { recordTextOrigin, textOrigin } from "../i18n/textCatalog.ts";
 import { byId } from "../page/dom.ts";
 import { storageReason } from "../platform/index.ts";
@@ -26,14 +26,14 @@ export function tell(app: LabApp, text: string, kind?: ToastKind): void {
 }
 
 /** Tells that a file was saved, also over the dialog whose button saved it. */
-export function tellSaved(app: LabApp, key: string, fileName: string): void {
+export function tellSaved(app: LabApp, key: LabKey, fileName: string): void {
   const label = labText(app.lang, key);
   app.setStatusFile(label, fileName);
   if (document.querySelector("dialog:modal")) say(app, `${label}: ${fileName}`, "ok");
 }
 
 /** A general text and its reason, marked as foreign if the general text isn't translated. */
-export function withReason(lang: string, key: string, reason: string): string {
+export function withReason(lang: string, key: LabKey, reason: string): string {
   const general = labText(lang, key);
   const text = `${general}: ${reason}`;
   const origin = textOrigin(general);
@@ -80,7 +80,7 @@ export function problemOf(thrown: unknown, code: string, where: string): PackPro
   return { code: thrown.code, message: plainMessage(thrown), where: thrown.where || where };
 }
 
-const storageKeys = new Map([
+const storageKeys = new Map<string, LabKey>([
   ["full", "saveNoRoom"],
   ["none", "saveNoStorage"],
   ["silent", "saveNoStorage"],

@@ -2,7 +2,7 @@ import { html, nothing, render } from "lit-html";
 import { type LessonPack, packText, pickPackLocale } from "../../core/src/lesson/pack.ts";
 import { roundTo } from "../../core/src/protocol/math.ts";
 import type { EngineId } from "../../core/src/run/engines.ts";
-import { labText } from "../i18n/labTexts.ts";
+import { type LabKey, type LabKeyAfter, labText, labTexts } from "../i18n/labTexts.ts";
 import { autonymOf, nameWithValue } from "../i18n/languageTags.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../page/dom.ts";
@@ -25,18 +25,18 @@ export interface TeacherSummary {
   values: { label: string; unit: string; min: number; max: number; def: number }[];
   measures: { label: string; unit: string }[];
   /** The kind of design that the learner builds, if any. */
-  build?: string;
+  build?: LabKeyAfter<"b_">;
   challenges: { id: string; title: string; text: string; hint?: string }[];
   cases: { id: string; title: string }[];
   /** The text that says what the engine leaves out. */
-  limitKey?: string;
+  limitKey?: LabKey;
   limits?: string;
   hints: string[];
 }
 
 /** The text that says what each engine leaves out. */
-const engineLimitKeys: ReadonlyMap<string, string> = new Map(
-  Object.entries({
+const engineLimitKeys: ReadonlyMap<string, LabKey> = new Map(
+  Object.entries<LabKey>({
     "vornalis.rigid-body": "lim_rigid",
     "vornalis.electrical-dc": "lim_dc",
     "vornalis.kinematics": "lim_kin",
@@ -49,7 +49,7 @@ const engineLimitKeys: ReadonlyMap<string, string> = new Map(
     "vornalis.optics": "lim_optics",
     "vornalis.fluid-networks": "lim_fluid",
     "vornalis.control-systems": "lim_control",
-  } satisfies Record<EngineId, string>),
+  } satisfies Record<EngineId, LabKey>),
 );
 
 export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
@@ -96,7 +96,7 @@ export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
 }
 
 interface BuildTask {
-  kind: string;
+  kind: LabKeyAfter<"b_">;
   challenges?: readonly { id: string; titleKey: string; textKey?: string; hintKey?: string }[];
 }
 
@@ -152,13 +152,13 @@ function teacherView(app: LabApp, pack: LessonPack) {
   const summary = teacherSummary(pack, lang);
   const { goals, knowledge, values, measures, build, challenges, limitKey, limits, hints } =
     summary;
-  const text = (key: string) => labText(lang, key);
+  const text = (key: LabKey) => labText(lang, key);
   const locale = pickPackLocale(pack, lang);
   const lesson = (content: string) => html`<span lang=${locale}>${content}</span>`;
   const list = (items: unknown[]) => html`<ul>${items.map(item => html`<li>${item}</li>`)}</ul>`;
-  const block = (key: string, content: unknown) =>
+  const block = (key: LabKey, content: unknown) =>
     html`<section><h3>${text(key)}</h3>${content}</section>`;
-  const note = (key: string) => html`<p class="note">${text(key)}</p>`;
+  const note = (key: LabKey) => html`<p class="note">${text(key)}</p>`;
   const number = (value: number) => formatPlainNumber(roundTo(value, 6));
 
   return [
@@ -216,7 +216,7 @@ function engineText({ engine }: TeacherSummary, lang: string) {
     id,
     min,
     max: maxExclusive,
-    integrator: labText(lang, `int_${integrator.replaceAll("-", "_")}`),
+    integrator: labTexts.t(lang, `int_${integrator.replaceAll("-", "_")}`),
     step: roundTo(step, 6),
   };
   return html`<p>${labText(lang, "t_engineSame")}</p>

@@ -1,4 +1,4 @@
-import { boardPictureKeys, labText } from "../i18n/labTexts.ts";
+import { boardPictureKeys, labText, labTexts } from "../i18n/labTexts.ts";
 import { applyLanguage, renderLanguageButton } from "../i18n/languageChoice.ts";
 import { setNumberLanguage } from "../i18n/numbers.ts";
 import { type StudioKey, studioText, studioTexts } from "../i18n/studioTexts.ts";
@@ -52,7 +52,7 @@ export function translate({ lang, textsPreview }: Pick<StudioApp, "lang" | "text
     const own = [...boardPictureKeys.keys()].find(board => id.endsWith(board));
     return own ? labText(lang, boardPictureKeys.get(own)!) : name;
   });
-  setKeyboardTexts((key, parameters) => labText(lang, key, parameters));
+  setKeyboardTexts((key, parameters) => labTexts.t(lang, key, parameters));
   writeLabels(pageTexts, key => studioTexts.t(lang, key));
   for (const id of ["sNew", "sPreview", "sExport"] as const) byId(id).title = text(pageTexts[id]);
   for (const [id, key] of Object.entries(pageNames)) byId(id).setAttribute("aria-label", text(key));

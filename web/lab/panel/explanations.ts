@@ -9,7 +9,7 @@ import {
 } from "../../../core/src/run/expressions.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { resolveNumber } from "../../../core/src/run/resolve.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { isolateDirection, isRightToLeft } from "../../i18n/languageTags.ts";
 import { formatPlainNumber, localizeDigits } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
@@ -109,7 +109,7 @@ function selectionLine(app: LabApp): string {
   const { pack, selected, session, lang, params } = app;
   const body = pack?.scene.bodies?.find(({ id }) => id === selected);
   if (!pack || !body) return "";
-  const text = (key: string) => labText(lang, key);
+  const text = (key: LabKey) => labText(lang, key);
   const name = body.nameKey === undefined ? body.id : packText(pack, body.nameKey, lang);
   const kind = text(body.type === "static" ? "type_static" : "type_dynamic");
   let mass = "";

@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import { packText } from "../../../core/src/lesson/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
-import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { type LabKey, type LabKeyAfter, labText, labTexts } from "../../i18n/labTexts.ts";
 import { isolateDirection, isRightToLeft } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
@@ -33,7 +33,7 @@ export interface FlowFacts {
 
 /** A text of the strip and what it is filled with. */
 export interface FlowMessage {
-  key: string;
+  key: LabKey;
   vars: Record<string, string | number>;
 }
 
@@ -46,7 +46,10 @@ export function flowPhase({ run, fix, result, changed }: FlowFacts): FlowPhase {
 
 export function flowMessage(phase: FlowPhase, facts: FlowFacts): FlowMessage {
   const { building, task, done, total, change, watch, fix } = facts;
-  const message = (key: string, vars: FlowMessage["vars"] = {}) => ({ key: `flow_${key}`, vars });
+  const message = (key: LabKeyAfter<"flow_">, vars: FlowMessage["vars"] = {}): FlowMessage => ({
+    key: `flow_${key}`,
+    vars,
+  });
   switch (phase) {
     case "imagine":
       if (!building) return message(change ? "imagineGuided" : "imagineWatch", { change, watch });

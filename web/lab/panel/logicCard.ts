@@ -149,7 +149,7 @@ const gateTypes: ReadonlySet<string> = new Set(["and", "or", "not", "xor", "cloc
 function gateTable(lang: string, { doc, state, name }: LogicCardSource) {
   const bit = (signal: string) => bitText(logicSignalValue(doc, state, signal));
   return html`<thead>
-      <tr>${["lg_gate", "lg_ins", "lg_out"].map(
+      <tr>${(["lg_gate", "lg_ins", "lg_out"] as const).map(
         key => html`<th scope="col">${labText(lang, key)}</th>`,
       )}</tr>
     </thead>

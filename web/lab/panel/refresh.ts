@@ -1,4 +1,4 @@
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
 import { setButtonLabel } from "../../tools/widgets/buttons.ts";
@@ -40,7 +40,7 @@ function refreshRunBar(app: LabApp): void {
   const state = app.runState();
   const active = session !== undefined || building;
   const under = state === "running" || state === "paused";
-  const button = (id: string, key: string, enabled: boolean) => {
+  const button = (id: string, key: LabKey, enabled: boolean) => {
     const element = byId<HTMLButtonElement>(id);
     setButtonLabel(element, labText(lang, key));
     setDisabled(element, !enabled);

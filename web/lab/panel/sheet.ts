@@ -1,4 +1,4 @@
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { byId, setAttribute, setHidden, setText } from "../../page/dom.ts";
 import { type IconName, makeIcon } from "../../tools/widgets/icons.ts";
 import { bindTabList, type TabListHandle } from "../../tools/widgets/tabs.ts";
@@ -116,7 +116,7 @@ export class LessonSheet {
   }
 
   render(): void {
-    const text = (key: string) => labText(this.lang(), key);
+    const text = (key: LabKey) => labText(this.lang(), key);
     for (const [tab, { tab: id }] of sheetTabs) {
       const marked = this.marked.has(tab);
       const part = (name: string) => byId(id).querySelector<HTMLElement>(`.${name}`)!;

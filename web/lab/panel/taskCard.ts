@@ -5,7 +5,7 @@ import {
   packText,
   pickPackLocale,
 } from "../../../core/src/lesson/pack.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { autonymOf, primaryLanguage, pseudoLocales } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { markContentTexts } from "../../i18n/textCatalog.ts";
@@ -82,7 +82,7 @@ function renderDirection(app: LabApp): void {
   setHidden(button, !shown);
   if (!entry || !shown) return;
   const others = catalog.filter(other => other.group === group);
-  const dir = labText(lang, `grp_${group}`);
+  const dir = labTexts.t(lang, `grp_${group}`);
   const place = { dir, n: others.indexOf(entry) + 1, total: others.length };
   button.className = `btn lb-dir d-${group}`;
   button.title = labText(lang, "lb_dirTitle", { dir });

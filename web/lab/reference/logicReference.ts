@@ -2,14 +2,14 @@ import type { LogicDocument } from "../../../core/src/documents/logic.ts";
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { type LogicBoardHooks, LogicBoardView } from "../../tools/builders/logic/logicBoardView.ts";
 import { LogicEditModel } from "../../tools/builders/logic/logicEditModel.ts";
 import type { ReferenceView } from "./contract.ts";
 import { DiagramFrame, diagramArea } from "./diagramFrame.ts";
 import { type LogicScheme, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
 
-const gateWords: ReadonlyMap<string, string> = new Map([
+const gateWords: ReadonlyMap<string, LabKey> = new Map([
   ["and", "lsym_and"],
   ["or", "lsym_or"],
   ["not", "lsym_not"],

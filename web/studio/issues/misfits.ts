@@ -5,7 +5,7 @@ import type {
   MechanismBuilderTask,
   MechanismDesign,
 } from "../../../core/src/lesson/builderTasks.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { joinNames, nameWithValue } from "../../i18n/languageTags.ts";
 import { isStudioKey, type StudioKey, studioText } from "../../i18n/studioTexts.ts";
 import { type BilingualText, contentLanguage, writtenText } from "../model/bilingual.ts";
@@ -106,7 +106,7 @@ export function logicMisfit(
   for (const { item, inputs, period } of parts) {
     const entry = byId.get(item);
     // a loose element is called after its type
-    const word = labText(lang, `lt_${entry?.type ?? item}`);
+    const word = labTexts.t(lang, `lt_${entry?.type ?? item}`);
     const count = parts.filter(part => part.item === item).length;
     if (count > (entry?.max ?? 0)) {
       return tooMany(word === `lt_${item}` ? nameOf(item) : word, count, entry?.max ?? 0);

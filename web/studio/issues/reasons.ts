@@ -1,5 +1,5 @@
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../i18n/labTexts.ts";
 import type { DesignKindPanel } from "../../tools/design/panel.ts";
 import { generalReasons } from "../../tools/design/reasons.ts";
 import { errorMessageKey } from "../../tools/texts/refusals.ts";
@@ -21,7 +21,7 @@ export function wordedReason(refusal: Refusal, lang: string, kind?: KindWords): 
   const says = key === `err_${code.toLowerCase()}` && !generalCodes.includes(code);
   if (!says) return why ? labText(lang, "ref_value") : cleanDetail(message);
   // it stands inside another sentence
-  const sentence = labText(lang, key);
+  const sentence = labTexts.t(lang, key);
   return sentence.charAt(0).toLocaleLowerCase(lang) + sentence.slice(1);
 }
 

@@ -2,7 +2,7 @@ import type { OptionsLack } from "../../../core/src/engines/designKind.ts";
 import type { CircuitPartType } from "../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { joinNames, joinPath } from "../../i18n/languageTags.ts";
 import { isStudioKey, type StudioKey, studioText } from "../../i18n/studioTexts.ts";
 import { operationKey, sectionKey } from "../kindTexts.ts";
@@ -76,7 +76,7 @@ function wordedValues(draft: StudioDraft, vars: IssueValues, lang: string): Issu
   if (typeof codes === "string") {
     worded.codes = codes
       .split(", ")
-      .map(code => labText(lang, `ic_${code}`))
+      .map(code => labTexts.t(lang, `ic_${code}`))
       .join(", ");
   }
   if (typeof values === "string") worded.values = wordedSettings(draft, values, lang);
@@ -142,7 +142,7 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
   if (misfit !== undefined) return { detail: misfitText(vars, lang) };
   if (typeof ci === "string") {
     const named = withWires(parts.join(", "), lang);
-    return { detail: labText(lang, `iss_${ci}`, { parts: named, detail }) };
+    return { detail: labTexts.t(lang, `iss_${ci}`, { parts: named, detail }) };
   }
   if (absent !== undefined && logic) {
     const names = parts.map(id => builtPartName(logic, id, lang));
@@ -152,7 +152,7 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
     const names = parts.map(id => builtPartName(logic, id, lang));
     const listed = li === "combinational_loop" ? joinPath(lang, names) : joinNames(lang, names);
     const values = { parts: listed, ports: String(ports).toUpperCase(), detail };
-    const why = labText(lang, `lbi_${li}`, values);
+    const why = labTexts.t(lang, `lbi_${li}`, values);
     return { why, detail: why };
   }
   if (typeof mi === "string" && kin) {
@@ -161,7 +161,9 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
     if (mi === "unused_parts") {
       return { why: studioText(lang, "kin_unused", { parts: joinNames(lang, names) }) };
     }
-    return { why: labText(lang, `mi_${mi}`, { ...vars, parts: joinNames(lang, names), detail }) };
+    return {
+      why: labTexts.t(lang, `mi_${mi}`, { ...vars, parts: joinNames(lang, names), detail }),
+    };
   }
   return {};
 }

@@ -2,7 +2,7 @@ import "./styles.ts";
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { TextParameters } from "../../i18n/textCatalog.ts";
@@ -189,7 +189,7 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
 
   // Called by the kind's panel
 
-  say(key: string, vars?: TextVars, refused = false): void {
+  say(key: LabKey, vars?: TextVars, refused = false): void {
     this.tell(() => labText(this.lang, key, vars), refused);
   }
 

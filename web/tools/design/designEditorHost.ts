@@ -4,7 +4,7 @@ import type { DesignEditorTask } from "../../../core/src/lesson/designEditor.ts"
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { initialDesign, type RunRefusal, withDesign } from "../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
-import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../../i18n/labTexts.ts";
 import { joinNames } from "../../i18n/languageTags.ts";
 import { tableText } from "../../i18n/localeTables.ts";
 import { setHidden, setText } from "../../page/dom.ts";
@@ -212,11 +212,11 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   private words(name: string): string {
     const own = `${this.panel.textPrefix ?? "de_"}${name}`;
     const key = tableText(labTexts.source, own) === undefined ? `de_${name}` : own;
-    return labText(this.lang, key);
+    return labTexts.t(this.lang, key);
   }
 
   /** What a panel says is about the tool in hand, or about what it has just done. */
-  say(key: string, vars?: TextVars, bad = false): void {
+  say(key: LabKey, vars?: TextVars, bad = false): void {
     this.line.say(labText(this.lang, key, vars), bad ? "refusal" : "hint");
   }
 

@@ -2,7 +2,7 @@ import { nothing, render } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { clearCards } from "../editing/challengeCards.ts";
 import type { EditorContext, EditorHost } from "../editing/lessonEditor.ts";
 import { EditorPlaces } from "../editing/places.ts";
@@ -63,7 +63,7 @@ export class DesignReference implements ReferenceView, DesignPanelHost {
     return this.panel.editor ?? undefined;
   }
 
-  say(key: string, vars?: TextVars, bad = false): void {
+  say(key: LabKey, vars?: TextVars, bad = false): void {
     this.host.status(labText(this.lang, key, vars), bad);
   }
 

@@ -1,4 +1,5 @@
 import { svg } from "lit-html";
+import type { LabKey } from "../../i18n/labTexts.ts";
 import type { BoardEvent, BoardTarget } from "../boards/boardTarget.ts";
 import { type BoardOptions, BoardView } from "../boards/boardView.ts";
 import type { Box, Sheet } from "../boards/boxes.ts";
@@ -12,7 +13,7 @@ export interface BoardVoice {
   readonly answersHidden: boolean;
   /** Runs an edit and tells the learner why if it is refused. */
   attempt<Result>(edit: () => Result): Result;
-  say(key: string, vars?: TextVars): void;
+  say(key: LabKey, vars?: TextVars): void;
 }
 
 /**

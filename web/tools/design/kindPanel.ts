@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import { factRow, type OfferedValues, offeredRow } from "../editing/cardRows.ts";
 import { letterOf } from "../editing/editKeys.ts";
@@ -36,8 +36,8 @@ export interface ToolChoice {
   tool: string;
   icon: IconName | IconDrawing;
   /** Text keys of its name and of the hint shown when it is chosen. */
-  label: string;
-  hint?: string;
+  label: LabKey;
+  hint?: LabKey;
   offered?: boolean;
 }
 
@@ -93,11 +93,11 @@ export abstract class KindPanel<
     return this.ui.answersHidden ?? false;
   }
 
-  protected text(key: string, vars?: TextVars): string {
+  protected text(key: LabKey, vars?: TextVars): string {
     return labText(this.lang, key, vars);
   }
 
-  say(key: string, vars?: TextVars): void {
+  say(key: LabKey, vars?: TextVars): void {
     this.ui.say(key, vars);
   }
 

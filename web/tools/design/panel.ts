@@ -5,6 +5,7 @@ import type { DesignReport, DesignValueMap } from "../../../core/src/protocol/me
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { RunRefusal } from "../../../core/src/run/designRuns.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
+import type { LabKey } from "../../i18n/labTexts.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
 import type { BoardView } from "../boards/boardView.ts";
 import type { Tool } from "../editing/toolbar.ts";
@@ -30,7 +31,7 @@ export interface DesignPanelHost<
   /** Whether a class is still guessing, so that nothing may tell what a run has shown. */
   readonly answersHidden?: boolean;
   /** Shows the Lab text of a key in the status line, as an error when `bad`. */
-  say(key: string, vars?: TextVars, bad?: boolean): void;
+  say(key: LabKey, vars?: TextVars, bad?: boolean): void;
   /** Redraws the toolbar and the cards. Changes of the model do this without a call. */
   translate(): void;
   /** Gives the 3D view while it shows this design. Absent in the Studio, which has none. */

@@ -1,5 +1,5 @@
 import type { GeneralReason, Reason, Refusal } from "../../../core/src/protocol/refusal.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { localUnit } from "../texts/units.ts";
 
@@ -13,7 +13,7 @@ export interface ReasonWords {
 type Values = Readonly<Record<string, string | number>>;
 
 /** Fills the values into the text of a key. */
-type Say = (key: string, values?: Values) => string;
+type Say = (key: LabKey, values?: Values) => string;
 
 type ReasonNamed<Why extends Reason, Name> = Why extends unknown
   ? Name extends Why["reason"]
@@ -24,7 +24,7 @@ type ReasonNamed<Why extends Reason, Name> = Why extends unknown
 /** The key of each reason's text, or what makes the text out of the reason's values. */
 type ReasonTexts<Why extends Reason> = {
   readonly [Name in Why["reason"]]:
-    | string
+    | LabKey
     | ((why: ReasonNamed<Why, Name>, say: Say, words: ReasonWords) => string);
 };
 
@@ -35,7 +35,7 @@ export type ReasonWriter = (refusal: Pick<Refusal, "why">, words: ReasonWords) =
 export function reasonWriter<Why extends Reason>(texts: ReasonTexts<Why>): ReasonWriter {
   const byName = new Map(Object.entries(texts)) as ReadonlyMap<
     string,
-    string | ((why: Reason, say: Say, words: ReasonWords) => string)
+    LabKey | ((why: Reason, say: Say, words: ReasonWords) => string)
   >;
   return ({ why }, words) => {
     const text = why && byName.get(why.reason);

@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { styles } from "../widgets/styles.ts";
 import { colourRamp, cssColour } from "./colourRamp.ts";
@@ -7,7 +7,7 @@ import { colourRamp, cssColour } from "./colourRamp.ts";
 export interface ScaleFormat {
   unit(lang: string): string;
   /** The text that says what the colours mean, with the scale's ends as {lo} and {hi}. */
-  key: string;
+  key: LabKey;
   fmt(value: number, lang: string): string;
 }
 

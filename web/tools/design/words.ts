@@ -1,5 +1,5 @@
 import { roundTo } from "../../../core/src/protocol/math.ts";
-import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { labTexts } from "../../i18n/labTexts.ts";
 import { tableText } from "../../i18n/localeTables.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 
@@ -22,11 +22,11 @@ export function wordValue(
   const colon = valueKey.indexOf(":");
   if (colon < 0) {
     const key = `dv_${valueKey}`;
-    return tableText(labTexts.source, key) === undefined ? valueKey : labText(lang, key);
+    return tableText(labTexts.source, key) === undefined ? valueKey : labTexts.t(lang, key);
   }
   const words = ofObjects.get(valueKey.slice(0, colon));
   if (!words) return valueKey;
-  return labText(lang, words.key, { [words.param]: words.name(valueKey.slice(colon + 1)) });
+  return labTexts.t(lang, words.key, { [words.param]: words.name(valueKey.slice(colon + 1)) });
 }
 
 /** Formats a number for the learner: rounded, without trailing zeros, in the page's digits. */

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { setHidden } from "../../page/dom.ts";
 import type { ChallengeState } from "../../platform/index.ts";
 import type { ChallengeSpec } from "./lessonEditor.ts";
@@ -67,7 +67,7 @@ function challengeCard(
   { id: challenge, titleKey, textKey, hintKey }: ChallengeWords,
   { records, lang, ofPack, id, checks }: ChallengeListing,
 ): TemplateResult {
-  const text = (key: string) => labText(lang, key);
+  const text = (key: LabKey) => labText(lang, key);
   const record = entryOf(records, challenge);
   const alone = record?.assisted === false;
   const state = !record ? "" : alone ? "done" : "done assisted";

@@ -6,6 +6,7 @@ import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import type { RunRefusal } from "../../../core/src/run/designRuns.ts";
 import type { LogicSignals } from "../../../core/src/run/logicSignals.ts";
 import type { LiveInputs, RunSession } from "../../../core/src/run/session.ts";
+import type { LabKey } from "../../i18n/labTexts.ts";
 import type { Telling } from "../../page/pageStatus.ts";
 import type { BuilderState, ChallengeState } from "../../platform/index.ts";
 import type { BoardTarget } from "../boards/boardTarget.ts";
@@ -84,9 +85,9 @@ export interface LessonEditor {
   /** The design lies in a plane of the 3D view, which can then be seen from straight above. */
   readonly plane?: boolean;
   /** The text of the button that leads back to the lesson's own experiment. */
-  readonly guidedKey: string;
+  readonly guidedKey: LabKey;
   /** The text that heads the card with what a run has shown. */
-  readonly resultsKey: string;
+  readonly resultsKey: LabKey;
   readonly model: EditModel;
   /** The lesson's task for this editor. */
   readonly spec: { readonly challenges: readonly ChallengeSpec[] };

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
-import { labText } from "../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { type IconDrawing, type IconName, makeIcon } from "../widgets/icons.ts";
 import type { EditModel } from "./lessonEditor.ts";
 import type { TrayPull } from "./trayPull.ts";
@@ -125,7 +125,7 @@ export interface EditTools {
 /** Undoing and what is done to the selected thing; `more` comes before them. */
 export function editTools(tools: EditTools, more: unknown = nothing): TemplateResult {
   const { model, lang, id, disabled = false, undo, redo, turn, remove } = tools;
-  const command = (name: string, icon: IconName, key: string, enabled: boolean, run: () => void) =>
+  const command = (name: string, icon: IconName, key: LabKey, enabled: boolean, run: () => void) =>
     commandButton({
       id: id(name),
       icon,
@@ -134,7 +134,7 @@ export function editTools(tools: EditTools, more: unknown = nothing): TemplateRe
       run,
     });
   // who doesn't see the drawing hears that something has changed
-  const told = (key: string, run: () => void) => () => {
+  const told = (key: LabKey, run: () => void) => () => {
     run();
     const place = document.getElementById(id("tTold"));
     if (place) place.replaceChildren(labText(lang, key));
@@ -163,7 +163,7 @@ export function viewTools(
   lang: string,
   id = (name: string) => name,
 ): TemplateResult {
-  const command = (name: string, icon: IconName, key: string, run: () => void) =>
+  const command = (name: string, icon: IconName, key: LabKey, run: () => void) =>
     commandButton({ id: id(name), icon, label: labText(lang, key), run });
   return toolGroup("view", [
     command("tZoomOut", "minus", "zoomOut", () => board.zoom(1.25)),

@@ -1,4 +1,4 @@
-import { labText, labTexts } from "../../i18n/labTexts.ts";
+import { labTexts } from "../../i18n/labTexts.ts";
 import { tableText } from "../../i18n/localeTables.ts";
 
 // The first family that a code belongs to speaks for it, so the exceptions to a prefix stand first.
@@ -31,5 +31,5 @@ export function errorMessageKey(code: string): string {
 
 /** Words a refusal for the learner, with the code for whoever is asked for help. */
 export function errorText(tag: string, code: string): string {
-  return `${labText(tag, errorMessageKey(code))} (${code})`;
+  return `${labTexts.t(tag, errorMessageKey(code))} (${code})`;
 }

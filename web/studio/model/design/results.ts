@@ -26,7 +26,7 @@ export function designPanelPack(lesson: PanelLesson, design: DesignDocument): Le
   return { ...pack, design };
 }
 
-/** The names of the design's things, by their name keys; the author's come first. */
+/** What the design's things are called, by their name keys; the author's names come first. */
 function thingNames(
   { kind, names = {} }: PanelLesson,
   design: DesignDocument,
@@ -34,7 +34,11 @@ function thingNames(
 ): Map<string, string> {
   const automatic = designProfile(kind)
     .nameKeys(design, names)
-    .flatMap(([key, name]): [string, string][] => (key && name ? [[key, name[language]]] : []));
+    .flatMap(([key, name, called]): [string, string][] => {
+      // a thing that still needs its author's name is called as in the form
+      const shown = name ?? called;
+      return key && shown ? [[key, shown[language]]] : [];
+    });
   const given = Object.entries(names)
     .map(([key, name]): [string, string] => [key, writtenText(name, language)])
     .filter(([, name]) => name !== "");

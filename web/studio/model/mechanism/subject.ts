@@ -1,7 +1,7 @@
 import { mechanismMeasurements } from "../../../../core/src/builders/mechanism/labPack.ts";
 import { mechanismLimits } from "../../../../core/src/builders/mechanism/offer.ts";
 import type { MechanismDesign, MechanismPart } from "../../../../core/src/lesson/builderTasks.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../../i18n/labTexts.ts";
 import { numberOrLetter } from "../../../tools/builders/partNumbers.ts";
 import { bilingual, inBoth, type LabelPair } from "../bilingual.ts";
 import {
@@ -105,7 +105,7 @@ export function mechanismPartName(
   return `${labText(language, `m_${type}`)} ${numberOrLetter(id, alike)}`.trim();
 }
 
-const jointMeasureTexts = new Map([
+const jointMeasureTexts = new Map<string, LabKey>([
   ["pos", "m_pos"],
   ["vel", "m_vel"],
   ["acc", "m_acc"],

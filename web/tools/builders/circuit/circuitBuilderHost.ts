@@ -21,6 +21,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
 import { boardCommands, doEditKey } from "../../editing/editKeys.ts";
@@ -211,7 +212,7 @@ export class CircuitBuilderHost implements LessonEditor {
     });
   }
 
-  private say(key: string, vars?: Record<string, string | number>): void {
+  private say(key: LabKey, vars?: Record<string, string | number>): void {
     this.line.say(this.texts.text(key, vars));
   }
 

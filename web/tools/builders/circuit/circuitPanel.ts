@@ -119,7 +119,7 @@ export class CircuitPanel {
         <td>${current}</td><td>${voltage}</td><td>${isSwitch ? "–" : power}</td>
       </tr>`;
     });
-    const heads = ["part", "current", "drop", "power"];
+    const heads = ["part", "current", "drop", "power"] as const;
     return html`${boxes}
       <table class="rtable answer">
         <thead><tr>${heads.map(key => html`<th scope="col">${texts.text(key)}</th>`)}</tr></thead>

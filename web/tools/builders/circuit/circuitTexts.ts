@@ -7,7 +7,7 @@ import type {
   CircuitPortRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { quantity } from "../../texts/quantity.ts";
 import { localUnit } from "../../texts/units.ts";
@@ -16,7 +16,7 @@ import type { CircuitEditModel } from "./circuitEditModel.ts";
 
 interface TypeWords {
   letter: string;
-  nameKey: string;
+  nameKey: LabKey;
 }
 
 const words: Readonly<Record<CircuitPartType, TypeWords>> = {
@@ -37,7 +37,7 @@ export class CircuitTexts {
     return this.lang();
   }
 
-  text(key: string, vars?: Record<string, string | number>): string {
+  text(key: LabKey, vars?: Record<string, string | number>): string {
     return labText(this.lang(), key, vars);
   }
 
@@ -86,7 +86,10 @@ export class CircuitTexts {
     );
     // a battery that only lies on the board is no missing one
     const loose = code === "no_battery" && this.model.countOf("voltage-source") > 0;
-    return this.text(loose ? "iss_loose_battery" : `iss_${code}`, { parts: names, detail });
+    return labTexts.t(this.lang(), loose ? "iss_loose_battery" : `iss_${code}`, {
+      parts: names,
+      detail,
+    });
   }
 }
 

@@ -16,6 +16,7 @@ import type {
 import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import type { Release } from "../../boards/boardView.ts";
@@ -233,7 +234,7 @@ export class LogicEditor implements LessonEditor {
     this.showSignals();
   }
 
-  private say(key: string, vars?: Record<string, string | number>): void {
+  private say(key: LabKey, vars?: Record<string, string | number>): void {
     this.line.say(this.texts.text(key, vars));
   }
 

@@ -13,6 +13,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { RunSession } from "../../../../core/src/run/session.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { nameWithValue, nameWithWord } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import { cardNote, cardTitle, choiceRow, findingBox } from "../../editing/cardRows.ts";
@@ -133,7 +134,7 @@ export class LogicPanel {
 
   private choice(
     name: string,
-    key: string,
+    key: LabKey,
     options: readonly number[],
     chosen: number,
     write: (option: number) => string,
@@ -164,7 +165,7 @@ export class LogicPanel {
     const { texts } = this;
     const { model } = this.editor;
     const movable = model.allowed("connect") && model.allowed("disconnect");
-    const mover = (id: string, key: string, end: "from" | "to") =>
+    const mover = (id: string, key: LabKey, end: "from" | "to") =>
       html`<button id=${this.places.id(id)} type="button" class="btn" ?disabled=${!movable}
         aria-pressed=${model.reconnect?.end === end}
         @click=${() => this.editor.moveWire(end)}>${texts.text(key)}</button>`;

@@ -14,7 +14,7 @@ import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { clientErrorCode } from "../../../../core/src/protocol/error.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import { type LogicSignals, logicSignalValue } from "../../../../core/src/run/logicSignals.ts";
-import { labText, labTexts } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames, joinPath } from "../../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import type { EditorHost } from "../../editing/lessonEditor.ts";
@@ -33,7 +33,7 @@ const portLetters: ReadonlyMap<string, string> = new Map([
   ["y", "Y"],
 ]);
 
-const refusalKeys: Readonly<Record<LogicRefusal, string>> = {
+const refusalKeys: Readonly<Record<LogicRefusal, LabKey>> = {
   not_allowed: "lb_notAllowed",
   palette_max: "lb_paletteMax",
   board_edge: "lb_boardEdge",
@@ -64,7 +64,7 @@ export class LogicTexts {
     return this.host.lang();
   }
 
-  text(key: string, vars?: Record<string, string | number>): string {
+  text(key: LabKey, vars?: Record<string, string | number>): string {
     return labText(this.lang(), key, vars);
   }
 
@@ -152,7 +152,7 @@ export class LogicTexts {
   issue({ code, parts, ports = [], detail = "" }: BuilderIssue): string {
     const names = parts.map(id => this.labelOf(id));
     const ring = code === "combinational_loop" || code === "feedback";
-    const text = this.text(`lbi_${code}`, {
+    const text = labTexts.t(this.lang(), `lbi_${code}`, {
       parts: ring
         ? joinPath(labTexts.shownLanguage(this.lang()), [...names, ...names.slice(0, 1)])
         : joinNames(this.lang(), names),
@@ -235,7 +235,7 @@ export class LogicTexts {
   }
 
   private blame({ part, type, port, want, ports }: LogicTraceStep): string {
-    return this.text(blameKey(type, port, want, ports), {
+    return labTexts.t(this.lang(), blameKey(type, port, want, ports), {
       part: this.labelOf(part),
       ports: ports.map(letter).join(", "),
     });

@@ -5,6 +5,7 @@ import type {
   LogicPart,
   LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import {
   editTools,
@@ -29,7 +30,7 @@ export interface LogicToolActions {
 }
 
 /** In the order in which a signal passes them. */
-const groups: readonly (readonly [titleKey: string, types: readonly LogicPartType[]])[] = [
+const groups: readonly (readonly [titleKey: LabKey, types: readonly LogicPartType[]])[] = [
   ["lb_inputs_g", ["switch", "button", "sensor"]],
   ["lb_gates_g", ["and", "or", "not", "xor"]],
   ["lb_memory_g", ["dff", "clock"]],

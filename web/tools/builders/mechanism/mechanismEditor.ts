@@ -15,6 +15,7 @@ import type {
 import { normalizeDegrees, radiansPerDegree, roundTo } from "../../../../core/src/protocol/math.ts";
 import type { RunRefusal } from "../../../../core/src/run/designRuns.ts";
 import { RunSession } from "../../../../core/src/run/session.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed } from "../../../i18n/numbers.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
@@ -259,7 +260,7 @@ export class MechanismEditor implements LessonEditor {
     this.showTexts();
   }
 
-  private say(key: string, vars?: Record<string, string | number>, error = false): void {
+  private say(key: LabKey, vars?: Record<string, string | number>, error = false): void {
     this.line.say(this.texts.text(key, vars), error ? "refusal" : "note");
   }
 

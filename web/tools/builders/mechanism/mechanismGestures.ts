@@ -5,6 +5,7 @@ import type {
   MechanismPart,
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { endTyping } from "../../../page/dom.ts";
 import type { View3D } from "../../stage/view3d.ts";
 import {
@@ -27,7 +28,7 @@ export interface GestureHost {
   tapPoint(point: MechanismPointRef): void;
   turnMotor(degrees: number, group: string): void;
   /** The part can't be dragged; the learner is told why. */
-  blocked(key: string): void;
+  blocked(key: LabKey): void;
   /** Two points have been brought together. */
   join(ends: Pick<JointChoice, "a" | "b">, group: string): void;
   /** Points have come near each other, or have parted again. */

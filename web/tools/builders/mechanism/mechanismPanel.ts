@@ -14,6 +14,7 @@ import type {
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { JointState } from "../../../../core/src/protocol/messages.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { nameWithValue, nameWithWord } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber } from "../../../i18n/numbers.ts";
 import type { ChallengeState } from "../../../platform/index.ts";
@@ -377,7 +378,7 @@ export class MechanismPanel {
       </table>`;
   }
 
-  private rows(caption: string, prefix: string, rows: readonly ResultRow[]) {
+  private rows(caption: LabKey, prefix: string, rows: readonly ResultRow[]) {
     return html`<caption>${this.texts.text(caption)}</caption>
       <tbody>${rows.map(
         ({ id, label, value }) =>
@@ -395,7 +396,7 @@ export class MechanismPanel {
     };
     const most = (joint: string, rate: (state: JointState) => number) =>
       motion.fullTurn ? Math.max(...seen(joint).map(state => Math.abs(rate(state)))) : Number.NaN;
-    const row = (id: string, key: string, joint: string, value: string): ResultRow => ({
+    const row = (id: string, key: LabKey, joint: string, value: string): ResultRow => ({
       id,
       label: texts.text(key, { j: texts.moving(joint) }),
       value,
@@ -438,7 +439,10 @@ export class MechanismPanel {
   private measurements(values: Readonly<Record<string, number>>): ResultRow[] {
     const { model, texts } = this;
     const { slides, swings } = slidesAndSwings(model.design);
-    const ofJoint = (joint: string, names: readonly (readonly [string, string, string])[]) =>
+    const ofJoint = (
+      joint: string,
+      names: readonly (readonly [name: string, key: LabKey, unit: string])[],
+    ) =>
       names.map(
         ([name, key, unit]) => [`${joint}_${name}`, key, unit, texts.moving(joint)] as const,
       );

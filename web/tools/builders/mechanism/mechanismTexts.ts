@@ -9,7 +9,7 @@ import type {
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { formatFixed, formatPlainNumber, formatPrecision } from "../../../i18n/numbers.ts";
 import { localUnit } from "../../texts/units.ts";
@@ -33,7 +33,7 @@ export class MechanismTexts {
     return this.lang();
   }
 
-  text(key: string, vars?: Record<string, string | number>): string {
+  text(key: LabKey, vars?: Record<string, string | number>): string {
     if (vars) return labText(this.lang(), key, vars);
     const text = this.known.get(key) ?? labText(this.lang(), key);
     this.known.set(key, text);
@@ -128,7 +128,11 @@ export class MechanismTexts {
       this.lang(),
       parts.map(id => this.part(id)),
     );
-    return this.text(`mi_${code}`, { ...Object.fromEntries(numbers), parts: names, detail });
+    return labTexts.t(this.lang(), `mi_${code}`, {
+      ...Object.fromEntries(numbers),
+      parts: names,
+      detail,
+    });
   }
 }
 

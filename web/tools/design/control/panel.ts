@@ -13,6 +13,7 @@ import { plantBodies } from "../../../../core/src/engines/control-systems/plant.
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import type { BodyPose } from "../../../../core/src/run/session.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import sheet from "../../../styles/controlLoop.css?url";
 import { type ChartSeries, lineChart } from "../../charts/lineChart.ts";
@@ -57,7 +58,7 @@ import {
 
 await styleSheet(sheet);
 
-const blockKeys: Readonly<Record<LoopBlock, string>> = {
+const blockKeys: Readonly<Record<LoopBlock, LabKey>> = {
   setpoint: "ct_bSetpoint",
   sum: "ct_bSum",
   controller: "ct_bController",
@@ -66,7 +67,7 @@ const blockKeys: Readonly<Record<LoopBlock, string>> = {
   sensor: "ct_bSensor",
 };
 
-const settingKeys: Readonly<Record<ControlSetting, string>> = {
+const settingKeys: Readonly<Record<ControlSetting, LabKey>> = {
   kp: "ct_kp",
   ki: "ct_ki",
   kd: "ct_kd",
@@ -79,12 +80,12 @@ const settingKeys: Readonly<Record<ControlSetting, string>> = {
   setpoint: "ct_target",
 };
 
-const plantKeys: Readonly<Record<PlantType, string>> = {
+const plantKeys = {
   first: "ct_plantFirst",
   second: "ct_plantSecond",
   integrator: "ct_plantIntegrator",
   motor: "ct_plantMotor",
-};
+} as const satisfies Record<PlantType, LabKey>;
 
 const lineKeys = {
   output: "ct_output",
@@ -92,7 +93,7 @@ const lineKeys = {
   signal: "ct_signal",
   before: "ct_before",
   limits: "ct_limits",
-};
+} as const;
 
 export const makePanel = (ui: DesignPanelHost<ControlDesign, ControlEditorOptions>) =>
   new ControlPanel(ui);
@@ -375,7 +376,7 @@ export class ControlPanel
     const { state } = this.report;
     if (!state) return nothing;
     const { isOpen } = this.ed;
-    const fact = (key: string, vars: Record<string, string>) =>
+    const fact = (key: LabKey, vars: Record<string, string>) =>
       html`<div class="answer">${cardNote(this.text(key, vars))}</div>`;
     if (block === "sum" && !isOpen) {
       return fact("ct_errorNow", { e: this.ofPlant(state.error) });
@@ -436,7 +437,7 @@ export class ControlPanel
     const time = (key: string) =>
       value(key) < 0 ? this.text("ct_never") : this.seconds(value(key));
     const issues: PanelResults["issues"] = [];
-    const note = (key: string, vars?: Record<string, string>, error = false) =>
+    const note = (key: LabKey, vars?: Record<string, string>, error = false) =>
       issues.push({ text: this.text(key, vars), error });
     const saturated = value("saturated_time");
     const signal = this.text("ct_resultSignal", {

@@ -8,7 +8,7 @@ import type {
   ControlStop,
 } from "../../../../core/src/engines/control-systems/refusals.ts";
 import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { localUnit, unitSymbol } from "../../texts/units.ts";
 import { reasonWriter } from "../reasons.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
@@ -98,7 +98,7 @@ const valueKeys: ReadonlyMap<string, string> = new Map([
 export function controlValueLabel(design: ControlDesign, key: string, lang: string): string {
   const textKey = valueKeys.get(key);
   if (textKey === undefined) return key;
-  const name = labText(lang, `dv_ct_${textKey}`);
+  const name = labTexts.t(lang, `dv_ct_${textKey}`);
   const unit = localUnit(unitSymbol(controlRules.value(design, key)?.unit ?? "1"), lang);
   return unit ? `${name} (${unit})` : name;
 }

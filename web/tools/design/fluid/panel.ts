@@ -12,6 +12,7 @@ import {
 } from "../../../../core/src/engines/fluid-networks/solution.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { type LabKey, labTexts } from "../../../i18n/labTexts.ts";
 import sheet from "../../../styles/fluid.css?url";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
 import { nextIn } from "../../editing/offered.ts";
@@ -97,7 +98,10 @@ export class FluidPanel
   }
 
   private unnamed(kind: string, id: string): string {
-    return this.text("fl_named", { kind: this.text(`fl_${kind}`), id: id.toUpperCase() });
+    return this.text("fl_named", {
+      kind: labTexts.t(this.lang, `fl_${kind}`),
+      id: id.toUpperCase(),
+    });
   }
 
   private called(kind: FluidObject, id: string, lang = this.lang): string {
@@ -190,7 +194,7 @@ export class FluidPanel
 
   private offeredRow(
     id: string,
-    textKey: string,
+    textKey: LabKey,
     offered: readonly number[],
     value: number,
     word: (value: number) => string,

@@ -6,7 +6,7 @@ import type {
 } from "../../../../core/src/engines/fluid-networks/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { localUnit } from "../../texts/units.ts";
 import { reasonWriter } from "../reasons.ts";
@@ -57,7 +57,7 @@ export const fluidObjects = {
 } as const satisfies Record<ListName<FluidDesign>, string>;
 export type FluidObject = (typeof fluidObjects)[ListName<FluidDesign>];
 
-const totals: ReadonlyMap<string, string> = new Map([
+const totals: ReadonlyMap<string, LabKey> = new Map([
   ["total_outflow", "dv_fl_outflowAll"],
   ["total_supply", "dv_fl_supply"],
   ["max_reynolds", "dv_fl_maxRe"],
@@ -73,7 +73,7 @@ const totals: ReadonlyMap<string, string> = new Map([
   ["pump_power", "dv_fl_pumps"],
 ]);
 
-const ofObjects: ReadonlyMap<string, readonly [FluidObject, key: string]> = new Map([
+const ofObjects: ReadonlyMap<string, readonly [FluidObject, key: LabKey]> = new Map([
   ["flow", ["pipe", "dv_fl_flow"]],
   ["velocity", ["pipe", "dv_fl_velocity"]],
   ["reynolds", ["pipe", "dv_fl_re"]],

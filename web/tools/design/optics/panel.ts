@@ -9,6 +9,7 @@ import type { OpticsEditorOptions } from "../../../../core/src/engines/optics/ed
 import type { OpticsReport } from "../../../../core/src/engines/optics/readings.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import sheet from "../../../styles/optics.css?url";
 import { cardNote, cardTitle, factRow, stepperRow } from "../../editing/cardRows.ts";
 import { letterOf } from "../../editing/editKeys.ts";
@@ -97,7 +98,7 @@ export class OpticsPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: OpticsTool, label: string): ToolChoice => ({
+    const tool = (id: string, name: OpticsTool, label: LabKey): ToolChoice => ({
       ...{ id: this.id(id), tool: name, icon: icons[name], label, hint: "op_tapToPlace" },
       offered: ed.offers(name),
     });
@@ -159,7 +160,7 @@ export class OpticsPanel
     const [moves, turns] = [ed.canMove(id), ed.canTurn(kind, id)];
     const row = (
       rowId: string,
-      key: string,
+      key: LabKey,
       value: string,
       can: boolean,
       step: (way: 1 | -1) => boolean,

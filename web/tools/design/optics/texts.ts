@@ -5,7 +5,7 @@ import {
 } from "../../../../core/src/engines/optics/document.ts";
 import type { OpticsReason } from "../../../../core/src/engines/optics/refusals.ts";
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText } from "../../../i18n/labTexts.ts";
 import type { Selection } from "../kindEditModel.ts";
 import { reasonWriter } from "../reasons.ts";
 import { rounded, wordValue } from "../words.ts";
@@ -14,7 +14,7 @@ import { findElement, type OpticsEditModel } from "./opticsEditModel.ts";
 export const degrees = (angle: number): string => `${rounded(angle, 1)}°`;
 
 /** Returns the key of the hint on how a thing is moved and turned, or that it can't be. */
-export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): string {
+export function hintKey(ed: OpticsEditModel, { kind, id }: Selection): LabKey {
   const turns = ed.canTurn(kind, id);
   if (ed.canMove(id)) return turns ? "op_dragTurn" : "op_drag";
   return turns ? "op_turnOnly" : "op_stays";
@@ -30,7 +30,7 @@ export const opticsReasons = reasonWriter<OpticsReason>({
 });
 
 /** The word for each kind of thing. */
-export const opticsWords: Readonly<Record<OpticsKind, string>> = {
+export const opticsWords: Readonly<Record<OpticsKind, LabKey>> = {
   source: "op_source",
   mirror: "op_mirror",
   lens: "op_lens",
@@ -66,7 +66,7 @@ export function opticsObjectNamer(
     labText(lang(), "op_named", { kind: labText(lang(), opticsWords[kind]), id: id.toUpperCase() });
 }
 
-const totals: ReadonlyMap<string, string> = new Map([
+const totals: ReadonlyMap<string, LabKey> = new Map([
   ["rays", "dv_op_rays"],
   ["rays_lost", "dv_op_lost"],
   ["rays_absorbed", "dv_op_absorbed"],

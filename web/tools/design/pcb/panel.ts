@@ -4,6 +4,7 @@ import type { PcbEditorOptions } from "../../../../core/src/engines/pcb-design/e
 import type { PcbReport } from "../../../../core/src/engines/pcb-design/engine.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import sheet from "../../../styles/pcb.css?url";
 import type { BoardTarget } from "../../boards/boardTarget.ts";
 import { actionRow, cardNote, cardTitle } from "../../editing/cardRows.ts";
@@ -99,7 +100,7 @@ export class PcbPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: "route" | "via", hint: string): ToolChoice => ({
+    const tool = (id: string, name: "route" | "via", hint: LabKey): ToolChoice => ({
       ...{ id: this.id(id), tool: name, icon: icons[name], label: `pcb_${name}`, hint },
       offered: ed.offers(name),
     });

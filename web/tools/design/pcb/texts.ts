@@ -1,6 +1,6 @@
 import type { DrcIssue } from "../../../../core/src/engines/pcb-design/issues.ts";
 import type { PcbReason } from "../../../../core/src/engines/pcb-design/refusals.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import { reasonWriter } from "../reasons.ts";
 import { rounded, wordValue } from "../words.ts";
@@ -14,7 +14,7 @@ export const pcbReasons = reasonWriter<PcbReason>({
 
 /** The name of a value that the check of a board reports. */
 export function pcbValueLabel(key: string, lang: string, netName: (id: string) => string): string {
-  if (key.startsWith("issues:")) return labText(lang, `ic_${key.slice("issues:".length)}`);
+  if (key.startsWith("issues:")) return labTexts.t(lang, `ic_${key.slice("issues:".length)}`);
   const ofNet = (textKey: string) => ({ key: textKey, param: "net", name: netName });
   return wordValue(
     key,
@@ -38,6 +38,6 @@ export function pcbIssueText(
     ...measured,
     objects: objects.map(objectName).join(" / "),
     nets: joinNames(lang, nets.map(netName)),
-    detail: detail === undefined ? "" : labText(lang, `pcbd_${detail}`, measured),
+    detail: detail === undefined ? "" : labTexts.t(lang, `pcbd_${detail}`, measured),
   });
 }

@@ -4,6 +4,7 @@ import {
   programLimits,
 } from "../../../../core/src/engines/automation/document.ts";
 import { programSignals } from "../../../../core/src/engines/automation/signals.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { choiceList, numberField } from "../../editing/cardRows.ts";
 import { iconPart } from "../../editing/toolbar.ts";
 import { localUnit } from "../../texts/units.ts";
@@ -23,7 +24,7 @@ import { conditionText, type ProgramWords } from "./texts.ts";
 export interface ProgramForm {
   ed: ProgramEditModel;
   words: ProgramWords;
-  text(key: string): string;
+  text(key: LabKey): string;
   /** The id on the page of one of the cards' controls. */
   idOf(name: string): string;
   /** Runs an edit and tells the learner why if it is refused. */

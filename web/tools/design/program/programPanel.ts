@@ -8,6 +8,7 @@ import type { ProgramEditorOptions } from "../../../../core/src/engines/automati
 import type { ProgramReport } from "../../../../core/src/engines/automation/machine.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { nameWithValue } from "../../../i18n/languageTags.ts";
 import sheet from "../../../styles/programs.css?url";
 import { cardHead, cardNote, cardTitle, textRow } from "../../editing/cardRows.ts";
@@ -141,7 +142,7 @@ export class ProgramPanel
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: ProgramTool, hint: string): ToolChoice => ({
+    const tool = (id: string, name: ProgramTool, hint: LabKey): ToolChoice => ({
       ...{ id: this.id(id), tool: name, icon: icons[name], label: `pg_${name}`, hint },
       offered: ed.offers(name),
     });

@@ -1,6 +1,6 @@
 import type { RobotDesign, RobotSensor } from "../../../../core/src/engines/robotics/document.ts";
 import type { RobotReason } from "../../../../core/src/engines/robotics/refusals.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { labText, labTexts } from "../../../i18n/labTexts.ts";
 import { reasonWriter } from "../reasons.ts";
 
 const wholeRunValues: ReadonlySet<string> = new Set([
@@ -16,7 +16,7 @@ export function robotValueLabel(
   sensorName: (sensor: RobotSensor) => string,
   programLabel: (key: string) => string,
 ): string {
-  if (wholeRunValues.has(key)) return labText(lang, `dv_rb_${key}`);
+  if (wholeRunValues.has(key)) return labTexts.t(lang, `dv_rb_${key}`);
   const [kind, id = ""] = key.split(":", 2);
   const sensor = robot.sensors.find(one => one.id === id);
   if (sensor && kind === "sensor") {

@@ -11,6 +11,7 @@ import type {
 import type { StructureEditorOptions } from "../../../../core/src/engines/structures/editing.ts";
 import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import sheet from "../../../styles/structure.css?url";
 import { cardNote, cardTitle, choiceRow } from "../../editing/cardRows.ts";
 import { nextIn, sameNumber } from "../../editing/offered.ts";
@@ -125,7 +126,7 @@ export class StructurePanel extends KindPanel<
 
   override tools(): Tool[] {
     const { ed } = this;
-    const tool = (id: string, name: StructureTool, hint: string): ToolChoice => ({
+    const tool = (id: string, name: StructureTool, hint: LabKey): ToolChoice => ({
       ...{ id: this.id(id), tool: name, icon: icons[name], label: `st_${name}`, hint },
       offered: ed.offers(name),
     });

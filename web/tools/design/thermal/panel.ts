@@ -12,6 +12,7 @@ import { packText } from "../../../../core/src/lesson/pack.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { DesignValueMap } from "../../../../core/src/protocol/messages.ts";
+import type { LabKey } from "../../../i18n/labTexts.ts";
 import { joinNames } from "../../../i18n/languageTags.ts";
 import sheet from "../../../styles/thermal.css?url";
 import { actionRow, cardNote, cardTitle, factRow } from "../../editing/cardRows.ts";
@@ -266,13 +267,13 @@ export class ThermalPanel
   }
 
   /** A row with a value from the engine's report; nothing while there is none. */
-  private reading(label: string, key: string, shown: (value: number) => string, answer = true) {
+  private reading(label: LabKey, key: string, shown: (value: number) => string, answer = true) {
     const value = entryOf(this.report.values, key);
     if (value === undefined) return nothing;
     return factRow(this.text(label), shown(value), answer ? "answer" : "");
   }
 
-  private readingNow(label: string, key: string, shown: (value: number) => string) {
+  private readingNow(label: LabKey, key: string, shown: (value: number) => string) {
     return this.shown ? this.reading(label, key, shown) : nothing;
   }
 

@@ -7,7 +7,7 @@ import type { ThermalReason, ThermalStop } from "../../../../core/src/engines/th
 import { type LessonPack, packText } from "../../../../core/src/lesson/pack.ts";
 import { roundTo } from "../../../../core/src/protocol/math.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
-import { labText } from "../../../i18n/labTexts.ts";
+import { type LabKey, labText, labTexts } from "../../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../../i18n/numbers.ts";
 import { reasonWriter } from "../reasons.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
@@ -22,8 +22,8 @@ export const temperatureScaleFormat: ScaleFormat = {
 };
 
 /** The key of the hint on where a heat path begins or, after its first end, where it leads. */
-export const linkHint = (design: ThermalDesign, step: "tapBody" | "first"): string =>
-  `th_link_${step}${design.ambient ? "" : "Only"}`;
+export const linkHint = (design: ThermalDesign, step: "tapBody" | "first"): LabKey =>
+  `th_link_${step}${design.ambient ? "" : "Only"}` as const;
 
 /** What a thing of each list is called on the board and in text keys. */
 export const thermalObjects = {
@@ -59,8 +59,8 @@ export function thermalObjectNamer(
       );
     }
     const { things, key } = {
-      heater: { things: heaters, key: "th_heaterOf" },
-      sensor: { things: sensors, key: "th_sensorOf" },
+      heater: { things: heaters, key: "th_heaterOf" as const },
+      sensor: { things: sensors, key: "th_sensorOf" as const },
     }[kind];
     const fitting = things.find(named);
     if (!fitting) return nameOf({ id });
@@ -105,7 +105,7 @@ export function thermalValueLabel(valueKey: string, lang: string, name: ThermalN
   const [key, kind] = valueTexts.get(ofThing ? valueKey.slice(0, ofThing) : valueKey) ?? [];
   if (key === undefined) return valueKey;
   const vars = kind && { name: name(kind, valueKey.slice(ofThing)) };
-  return labText(lang, `dv_th_${key}`, vars);
+  return labTexts.t(lang, `dv_th_${key}`, vars);
 }
 
 export const thermalReasons = reasonWriter<ThermalReason>({
