@@ -76,6 +76,16 @@ export function findValueUnit(
   return unit === undefined ? null : { unit };
 }
 
+/** The values that are reported of each list's things, with their units by the lists' names. */
+export const valuesByList = <Name extends string>(
+  design: { readonly [List in Name]?: readonly { id: string }[] },
+  units: Readonly<Record<Name, ReadonlyMap<string, string>>>,
+): ElementValues[] =>
+  (Object.keys(units) as Name[]).map(list => ({
+    units: units[list],
+    applyTo: id => hasId(design[list], id),
+  }));
+
 /** A table of units by name; a map, because names come from files. */
 export function unitTable(units: Readonly<Record<string, string>>): ReadonlyMap<string, string> {
   return new Map(Object.entries(units));

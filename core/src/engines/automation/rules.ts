@@ -1,7 +1,7 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
-import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { findValueUnit, unitTable, valuesByList } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
-import { frozenLists, type ListName, listNames } from "../designLists.ts";
+import { frozenLists, type ListName } from "../designLists.ts";
 import { byId, frozenMemberProblems, sameValue } from "../editRules.ts";
 import {
   type ConditionBlockKind,
@@ -52,11 +52,7 @@ export function programLiveInputs({ inputs = [] }: ProgramDesign): string[] {
 
 /** The unit of a value that a running program reports. Robots report their program's values too. */
 export function programValueUnit(design: ProgramDesign, key: string): DesignValueInfo | null {
-  const things = listNames(programLists).map(list => ({
-    units: thingUnits[list],
-    applyTo: (id: string) => hasId(design[list], id),
-  }));
-  return findValueUnit(key, runUnits, things);
+  return findValueUnit(key, runUnits, valuesByList(design, thingUnits));
 }
 
 /** The kinds of block that a condition is made of, in the order in which they first occur. */

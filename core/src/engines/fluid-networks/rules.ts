@@ -1,6 +1,6 @@
 import { VornError } from "../../protocol/error.ts";
 import { notOffered, refusal } from "../../protocol/refusal.ts";
-import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { findValueUnit, unitTable, valuesByList } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { type ListName, listNames } from "../designLists.ts";
 import { byId, frozenMemberProblems, offers, sameValue } from "../editRules.ts";
@@ -87,10 +87,7 @@ function fluidValueUnit(design: FluidDesign, key: string): DesignValueInfo | nul
   const hasFitted = (id: string, fitting: "valve" | "pump") =>
     design.pipes.some(pipe => pipe.id === id && pipe[fitting] !== undefined);
   return findValueUnit(key, totals, [
-    ...listNames(fluidLists).map(list => ({
-      units: thingUnits[list],
-      applyTo: (id: string) => hasId(design[list], id),
-    })),
+    ...valuesByList(design, thingUnits),
     { units: valveUnits, applyTo: id => hasFitted(id, "valve") },
     { units: pumpUnits, applyTo: id => hasFitted(id, "pump") },
   ]);

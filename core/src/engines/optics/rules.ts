@@ -1,5 +1,5 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
-import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { findValueUnit, unitTable, valuesByList } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { frozenLists } from "../designLists.ts";
 import {
@@ -86,11 +86,7 @@ const elementUnits: Readonly<Record<OpticsElementList, ReadonlyMap<string, strin
 };
 
 function opticsValueUnit(design: OpticsDesign, key: string): DesignValueInfo | null {
-  const elements = opticsElementLists.map(list => ({
-    units: elementUnits[list],
-    applyTo: (id: string) => hasId(design[list], id),
-  }));
-  return findValueUnit(key, totals, elements);
+  return findValueUnit(key, totals, valuesByList(design, elementUnits));
 }
 
 function opticsEditProblems(

@@ -1,5 +1,5 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
-import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { findValueUnit, unitTable, valuesByList } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo, ProblemReport } from "../designKind.ts";
 import { fromEachThing, frozenLists } from "../designLists.ts";
 import { byId, frozenMemberProblems, insideArea, offersWithin1e9 } from "../editRules.ts";
@@ -80,11 +80,7 @@ export const structureRules: DesignKindRules<StructureDesign, StructureEditorOpt
 };
 
 function structureValueUnit(design: StructureDesign, key: string): DesignValueInfo | null {
-  const things = Object.entries(thingUnits).map(([list, units]) => ({
-    units,
-    applyTo: (id: string) => hasId(design[list as MeasuredList], id),
-  }));
-  return findValueUnit(key, wholeUnits, things);
+  return findValueUnit(key, wholeUnits, valuesByList(design, thingUnits));
 }
 
 function structureEditProblems(

@@ -1,5 +1,5 @@
 import { notOffered, refusal } from "../../protocol/refusal.ts";
-import { findValueUnit, hasId, unitTable } from "../designChecks.ts";
+import { findValueUnit, unitTable, valuesByList } from "../designChecks.ts";
 import type { DesignKindRules, DesignValueInfo } from "../designKind.ts";
 import { frozenLists } from "../designLists.ts";
 import { byId, changedMembers, frozenMemberProblems, memberProblem, offers } from "../editRules.ts";
@@ -82,10 +82,7 @@ function thermalValueUnit(design: ThermalDesign, key: string): DesignValueInfo |
   const { bodies, links, sensors = [] } = design;
   const isFree = (id: string) => bodies.some(body => body.id === id && !body.fixed);
   return findValueUnit(key, totals, [
-    ...thermalThingLists.map(list => ({
-      units: thingUnits[list],
-      applyTo: (id: string) => hasId(design[list], id),
-    })),
+    ...valuesByList(design, thingUnits),
     { units: freeBodyUnits, applyTo: isFree },
     {
       units: linkedBodyUnits,
