@@ -79,7 +79,7 @@ test("all three bridges are built by hand", async ({ page }) => {
   const hideAnswers = (hide: boolean) =>
     page.evaluate(on => document.body.classList.toggle("answers-hidden", on), hide);
   await hideAnswers(true);
-  await expect(page.locator("#bResultsCard")).toBeHidden();
+  expect(await page.locator("#bResultsCard").innerText()).not.toMatch(/\d/);
   await hideAnswers(false);
 
   // a lower bridge needs less steel

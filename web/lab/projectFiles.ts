@@ -58,7 +58,8 @@ export async function importProjectFile(
     project: { ...project, changedAt: own ?? timeOfChange(), untouched: true },
     opened: () => {
       if (replaces && app.editor) app.tell(labText(app.lang, "prj_replaces"), "warn");
-      else app.setStatusFile(labText(app.lang, "prj_restored"), name);
+      // who looks at the work of a whole class sees here whose it is
+      app.setStatusFile(labText(app.lang, "prj_restored"), name);
     },
   });
 }

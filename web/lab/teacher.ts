@@ -55,6 +55,7 @@ const engineLimitKeys: ReadonlyMap<string, LabKey> = new Map(
 export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
   const { manifest, experiment, lesson } = pack;
   const text = (key: string) => packText(pack, key, lang);
+  const locale = pickPackLocale(pack, lang);
   const { engine, fixedTimestep, integrator } = experiment.determinism;
   const engines = manifest.compat.requiredEngines;
   const { min = "", maxExclusive = "" } =
@@ -90,7 +91,9 @@ export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
     ...(limits && { limits: text(limits.textKey) }),
     hints: [
       ...hints.map(hint => text(hint.textKey)),
-      ...challenges.flatMap(({ title, hint }) => (hint ? [nameWithValue(lang, title, hint)] : [])),
+      ...challenges.flatMap(({ title, hint }) =>
+        hint ? [nameWithValue(locale, title, hint)] : [],
+      ),
     ],
   };
 }
@@ -192,7 +195,7 @@ function teacherView(app: LabApp, pack: LessonPack) {
         "t_challenges",
         html`${list(
           challenges.map(({ title, text }) =>
-            lesson(text ? nameWithValue(lang, title, text) : title),
+            lesson(text ? nameWithValue(locale, title, text) : title),
           ),
         )}${note("t_challengeNote")}`,
       ),

@@ -6,6 +6,7 @@ const guided: FlowFacts = {
   run: "idle",
   changed: false,
   result: false,
+  answersHidden: false,
   fix: "",
   done: 0,
   total: 0,
@@ -21,6 +22,7 @@ test.each<[string, FlowFacts, string, object?]>([
   ["while it runs, whatever was refused", { ...guided, run: "running", fix: "no" }, "runWatch"],
   ["after a refusal", { ...guided, run: "stopped", fix: "too hot" }, "fix", { why: "too hot" }],
   ["after the run", { ...guided, run: "stopped", changed: true }, "exploreGuided"],
+  ["while the class guesses", { ...guided, run: "stopped", answersHidden: true }, "exploreHidden"],
 
   ["a challenge to begin with", { ...building, task: "Lamp", total: 2 }, "imagineTask"],
   ["free building", building, "imagineFree"],

@@ -19,6 +19,8 @@ export interface FlowFacts {
   changed: boolean;
   /** There is something to discuss even without a finished run. */
   result: boolean;
+  /** The class guesses what came out, so there is nothing to look at yet. */
+  answersHidden: boolean;
   /** The reason why the last attempt failed; empty if it didn't. */
   fix: string;
   /** While building: the first challenge that the learner hasn't met alone. */
@@ -45,7 +47,7 @@ export function flowPhase({ run, fix, result, changed }: FlowFacts): FlowPhase {
 }
 
 export function flowMessage(phase: FlowPhase, facts: FlowFacts): FlowMessage {
-  const { building, task, done, total, change, watch, fix } = facts;
+  const { building, answersHidden, task, done, total, change, watch, fix } = facts;
   const message = (key: LabKeyAfter<"flow_">, vars: FlowMessage["vars"] = {}): FlowMessage => ({
     key: `flow_${key}`,
     vars,
@@ -60,6 +62,7 @@ export function flowMessage(phase: FlowPhase, facts: FlowFacts): FlowMessage {
     case "run":
       return watch ? message("runWatch", { watch }) : message("run");
     case "explore":
+      if (answersHidden) return message("exploreHidden");
       if (!building) return message("exploreGuided");
       if (task !== undefined) return message("exploreTask", { task });
       if (total === 0) return message("explore");
@@ -83,7 +86,12 @@ function flowFacts(app: LabApp): FlowFacts | null {
   if (!pack) return null;
   const refused = status.refused ? status.text : "";
   const editor = app.building ? app.editor : undefined;
-  const common = { run: session?.state ?? "idle", building: editor !== undefined } as const;
+  const { answersHidden } = app.classroom;
+  const common = {
+    run: session?.state ?? "idle",
+    building: editor !== undefined,
+    answersHidden,
+  } as const;
   if (!editor) {
     return {
       ...common,
@@ -111,7 +119,7 @@ function flowFacts(app: LabApp): FlowFacts | null {
     changed: model.canUndo || Boolean(model.fromExample),
     result: editor.hasResults,
     // the reason tells what was measured
-    fix: refused || (app.classroom.answersHidden ? "" : (editor.openReason ?? "")),
+    fix: refused || (answersHidden ? "" : (editor.openReason ?? "")),
     ...(open[0] && { task: packText(pack, open[0].titleKey, lang) }),
     done: challenges.length - open.length,
     total: challenges.length,

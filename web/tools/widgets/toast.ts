@@ -56,6 +56,11 @@ export function showToast(
   return toast;
 }
 
+/** Puts all notices away when what they speak of is over. */
+export function clearToasts(): void {
+  container?.replaceChildren();
+}
+
 function toastContainer(): HTMLElement {
   if (!container?.isConnected) {
     container = document.createElement("div");
