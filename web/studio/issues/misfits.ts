@@ -122,16 +122,22 @@ export function logicMisfit(
   return undefined;
 }
 
-/** The same of the learners' start, or of the author's solution of a challenge. */
+interface BuilderDesigns<Design> {
+  readonly start: Design | null;
+  readonly challenges: readonly { readonly solution: Design }[];
+  readonly examples?: readonly { readonly design: Design }[];
+}
+
+/** The same of an example, of the author's solution of a challenge, or else of the learners' start. */
 export function misfitOf(
   { kin, logic }: StudioDraft,
-  challenge: number | undefined,
+  { example, challenge }: { example?: number; challenge?: number | undefined },
   lang: string,
 ): string | undefined {
-  const chosen = <Design>(builder: {
-    start: Design | null;
-    challenges: readonly { solution: Design }[];
-  }) => (challenge === undefined ? builder.start : builder.challenges[challenge]?.solution);
+  const chosen = <Design>({ start, challenges, examples }: BuilderDesigns<Design>) => {
+    if (example !== undefined) return examples?.[example]?.design;
+    return challenge === undefined ? start : challenges[challenge]?.solution;
+  };
   const mechanism = kin && chosen(kin.builder);
   if (mechanism) return mechanismMisfit(mechanism, mechanismBuilderTask(kin), lang);
   const circuit = logic && chosen(logic.builder);

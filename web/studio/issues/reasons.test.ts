@@ -42,12 +42,18 @@ test("an author reads in Russian why a gate doesn't fit what learners get", () =
     builder.inputs = { min: 3, max: 4, def: 3 };
     const gate = { id: "and1", item: "and", x: 12, y: 3, rot: 0 as const, inputs: 2 };
     builder.start = { version: 1, parts: [gate], wires: [] };
+    const gates = [3, 6, 9].map(x => ({ ...gate, id: `and${x}`, x }));
+    builder.examples = [{ id: "ex", title: {}, design: { version: 1, parts: gates, wires: [] } }];
   });
   const { issues } = checkDraft(draft, registry);
-  const misfit = issues.find(({ code }) => code === "logic_start_invalid");
-  const text = issueText(draft, misfit!, "ru", refusal => wordedReason(refusal, "ru"));
+  const textOf = (wanted: string) => {
+    const misfit = issues.find(({ code }) => code === wanted);
+    return issueText(draft, misfit!, "ru", refusal => wordedReason(refusal, "ru"));
+  };
+  const text = textOf("logic_start_invalid");
   expect(text).toMatch(/^начало не подходит/);
   expect(text).not.toMatch(/[a-z]/i);
+  expect(textOf("example_unfit")).toContain("(И: 3 > 2)");
   // the lesson's own circuit has no such gate
   expect(builtPartName(draft.logic!, "and1", "ru")).toBe("И 1");
 });

@@ -47,13 +47,16 @@ export function issueText(
     return text("msgNotWritten", { language });
   }
   if (!isStudioKey(code)) return code;
-  const unfit = /_(start|solution)_invalid$/.test(code)
-    ? misfitOf(draft, issue.where.index, lang)
-    : undefined;
+  const { index: challenge } = issue.where;
+  const ofExample = code === "example_unfit";
+  const unfit =
+    ofExample || /_(start|solution)_invalid$/.test(code)
+      ? misfitOf(draft, ofExample ? { example: Number(vars.n) - 1 } : { challenge }, lang)
+      : undefined;
   const worded = wordedValues(draft, vars, lang);
   const { lack } = vars;
   const lacks = lack === "choices" || lack === "thing" ? text(lackKeys[lack]) : undefined;
-  const part = issue.part && solutionPart(draft, issue.where.index, issue.part, lang);
+  const part = issue.part && solutionPart(draft, challenge, issue.part, lang);
   const refused = refusal ?? (vars.detail ? { message: String(vars.detail) } : undefined);
   const detail = unfit ?? lacks ?? part ?? worded.detail ?? (refused && reason(refused));
   return text(code, { ...vars, ...worded, ...(detail ? { detail } : {}) });

@@ -246,7 +246,7 @@ function verdict<Challenge extends BuilderChallengeDraft<unknown>>(
   const challenge = list[index]!;
   const begun = make(challenge.id).solution;
   const check = form.report?.challenges.find(({ id }) => id === challenge.id);
-  const unfit = check?.error ? misfitOf(form.draft, index, form.lang) : undefined;
+  const unfit = check?.error ? misfitOf(form.draft, { challenge: index }, form.lang) : undefined;
   const refused = check && refusedEdit(form, check);
   const text = !check
     ? ""

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { designKindNames } from "../../../core/src/designs/kinds.ts";
 import type {
   ProgramDesign,
   ProgramTestChange,
@@ -188,6 +189,18 @@ test("a design's panel knows its things by name, and its values in their order",
   expect(keys.slice(firstPart).every(key => key.includes(":"))).toBe(true);
   expect(keys[firstPart]).toMatch(/^(displacement|dx|dy|reaction_x|reaction_y):/);
 });
+
+test.each(designKindNames)(
+  "%s: things without a name of their own are called as in the form",
+  kind => {
+    const { design: lesson } = designDraft(kind);
+    const { locales } = designPanelPack({ ...lesson, names: {} }, lesson.design);
+    const keys = JSON.stringify(lesson.design).matchAll(/"nameKey":"([^"]+)"/g);
+    expect(Array.from(keys, ([, key]) => key).filter(key => !locales.get("ru")?.get(key!))).toEqual(
+      [],
+    );
+  },
+);
 
 test("start and solutions follow the design in what learners can't change", () => {
   const { design: lesson } = designDraft("fluid");

@@ -9,7 +9,12 @@ import { View3D } from "../../tools/stage/view3d.ts";
 import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
 import { mechanismMisfit } from "../issues/misfits.ts";
-import { mechanismEditorPack, mechanismFeatures, offerOf } from "../model/mechanism/builder.ts";
+import {
+  mechanismEditorPack,
+  mechanismFeatures,
+  offeredPlanes,
+  offerOf,
+} from "../model/mechanism/builder.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
 import type { StudioPanel } from "./slots.ts";
@@ -56,7 +61,7 @@ export class MechanismPanel
 
     const editor = new MechanismEditor(
       {
-        pack: mechanismEditorPack(task),
+        pack: mechanismEditorPack(task, offeredPlanes(form.draft.kin?.builder ?? {})),
         registry: form.registry,
         features: mechanismFeatures,
         host: {

@@ -115,12 +115,12 @@ function experiment(form: FormContext, lesson: MechanismLesson) {
     experiment: lesson,
     measures,
     reference: "expReference_k",
-    label: ({ key }) => mechanismMeasureLabel(key, design),
+    label: measure => mechanismMeasureLabel(measure, design),
     offers: mechanismMeasurements(design)
       .filter(({ id }) => !measures.some(({ key }) => key === id))
       .map(({ id: key }) => ({
         key,
-        label: mechanismMeasureLabel(key, design),
+        label: mechanismMeasureLabel({ key }, design),
         make: () => ({ key, label: {}, ...ownId(lesson.ownIds, { key }) }),
       })),
   });

@@ -21,7 +21,13 @@ import { finish, type Steps } from "../../../../core/src/protocol/steps.ts";
 import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { RecentResults } from "../../../../core/src/run/recentResults.ts";
 import { studioTextPair } from "../../../i18n/studioTexts.ts";
-import { type LabelPair, lessonLanguages } from "../bilingual.ts";
+import {
+  firstWritten,
+  type LabelPair,
+  type LessonLanguage,
+  lessonLanguages,
+  writtenText,
+} from "../bilingual.ts";
 import { editorPack } from "../editorPack.ts";
 import { listWithChanges, withChanges } from "../keptSettings.ts";
 import {
@@ -42,6 +48,9 @@ export const mechanismPlanes: ReadonlyMap<string, WorkingPlane["frame"]> = new M
 
 const planeName = (id: string): LabelPair =>
   studioTextPair(id === "table" ? "plane_table" : "plane_front");
+
+/** A plane's name in a lesson that is made here. */
+export const planeKey = (id: string): string => `bld.plane.${id}`;
 
 const jointTypes: readonly MechanismJointType[] = ["revolute", "prismatic", "fixed"];
 
@@ -66,7 +75,11 @@ type BuilderLesson = Pick<MechanismLesson, "design" | "builder">;
 /** The learner's builder. */
 export function mechanismBuilderTask(lesson: BuilderLesson): MechanismBuilderTask {
   const { planes, ...task } = learnersWorkshop(lesson);
-  return { ...task, planes: planes.map(({ id, frame }) => ({ id, frame })) };
+  const named = planes.map(({ id, frame, label }) => {
+    const isNamed = firstWritten(label, lessonLanguages) !== "";
+    return { id, frame, ...(isNamed ? { labelKey: planeKey(id) } : {}) };
+  });
+  return { ...task, planes: named };
 }
 
 /** The same with the planes' names: as the form says, or as an opened pack has it. */
@@ -168,10 +181,7 @@ export function authorMechanismTask(design: MechanismDesign): MechanismBuilderTa
   const [y0, y1] = span(spots.length > 0 ? spots.map(([, y]) => y) : [0], 0.3, 10, 0.6);
   const lengths = { default: 0.2, defaults: [0.1, 0.3, 0.2, 0.25, 0.15, 0.35] };
   return {
-    planes: Array.from(mechanismPlanes.keys(), id => ({
-      ...plane(id),
-      labelKey: `bld.plane.${id}`,
-    })),
+    planes: Array.from(mechanismPlanes.keys(), id => ({ ...plane(id), labelKey: planeKey(id) })),
     area: { min: [x0, y0], max: [x1, y1] },
     palette: [
       { type: "support", max: 4 },
@@ -242,12 +252,15 @@ function span(
 
 export const offerOf = (task: MechanismBuilderTask) => mechanismOffer(task, mechanismFeatures);
 
-/** A lesson in which a builder can run inside the Studio. */
-export function mechanismEditorPack(task: MechanismBuilderTask): LessonPack {
-  const names = (language: keyof LabelPair) =>
-    Array.from(mechanismPlanes.keys(), (id): [string, string] => [
-      `bld.plane.${id}`,
-      planeName(id)[language],
+/** A lesson in which a builder can run inside the Studio, with the planes that its lesson names. */
+export function mechanismEditorPack(
+  task: MechanismBuilderTask,
+  planes = offeredPlanes({}),
+): LessonPack {
+  const names = (language: LessonLanguage) =>
+    planes.map(({ id, label }): [string, string] => [
+      planeKey(id),
+      writtenText(label, language) || firstWritten(label, lessonLanguages),
     ]);
   return editorPack(mechanismDeterminism, {
     seconds: 4,

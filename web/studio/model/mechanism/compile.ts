@@ -21,6 +21,7 @@ import {
   cachedMechanismAnalysisSteps,
   learnersWorkshop,
   offerOf,
+  planeKey,
 } from "./builder.ts";
 import type { MechanismLesson } from "./lesson.ts";
 import { mechanismLessonScene } from "./scene.ts";
@@ -121,7 +122,7 @@ function compileBuilder(lesson: MechanismLesson, compiler: LessonCompiler): Mech
   const { planes, ...rest } = task;
   const where = { section: "editor", field: "planes" } as const;
   const named = planes.map(({ label, ...plane }) => {
-    const labelKey = texts.optional(`bld.plane.${plane.id}`, label, where);
+    const labelKey = texts.optional(planeKey(plane.id), label, where);
     return { ...plane, ...(labelKey ? { labelKey } : {}) };
   });
   const challenges = builder.challenges.map((challenge, index) => {

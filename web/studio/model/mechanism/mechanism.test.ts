@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
+import { packText } from "../../../../core/src/lesson/pack.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
 import { addMechanismBuilder, adjustable, mechanismDraft } from "../testing/mechanismDrafts.ts";
 import { exportDraft, openDraft, registry } from "../testing/roundTrip.ts";
 import { typeExtremes } from "../testing/typedNumbers.ts";
+import { mechanismBuilderTask, mechanismEditorPack, offeredPlanes } from "./builder.ts";
 import { type MechanismLesson, newMechanismLesson, starterMechanism } from "./lesson.ts";
 import { mechanismMeasureLabel, mechanismTunables } from "./subject.ts";
 
@@ -34,7 +36,18 @@ test("things that a lesson has named are called as in the editor", () => {
   lesson.design = JSON.parse(text);
   const lengths = mechanismTunables(lesson).filter(({ target }) => target.field === "length");
   expect(lengths.map(({ label }) => label.en)).toEqual(["Link A: length", "Link 2: length"]);
-  expect(mechanismMeasureLabel("hub_angle", lesson.design).en).toMatch(/^JA\b/);
+  expect(mechanismMeasureLabel({ key: "hub_angle" }, lesson.design).en).toMatch(/^JA\b/);
+  const what = { quantity: "joint_travel", unit: "deg", joint: "hub" } as const;
+  expect(mechanismMeasureLabel({ key: "turned", what }, lesson.design).en).toMatch(/^JA: travel/);
+});
+
+test("the places where learners build have their names in every panel", () => {
+  const lesson = newMechanismLesson();
+  lesson.builder.planes = ["front", "table"];
+  const task = mechanismBuilderTask(lesson);
+  const pack = mechanismEditorPack(task, offeredPlanes(lesson.builder));
+  const names = task.planes.map(({ labelKey = "" }) => packText(pack, labelKey, "ru"));
+  expect(names).toEqual(["Стоит перед вами", "Лежит на столе"]);
 });
 
 /** A crank and a rocker on two supports, with a link welded to the middle of the rod. */

@@ -11,7 +11,7 @@ import {
   type TunableValue,
   tunedValues,
 } from "../builtLesson.ts";
-import type { MechanismLesson, MechanismTarget } from "./lesson.ts";
+import type { MechanismLesson, MechanismMeasure, MechanismTarget } from "./lesson.ts";
 
 type Tunable = TunableValue<MechanismTarget>;
 
@@ -28,10 +28,11 @@ export function mechanismSubject(
   return {
     lesson,
     tunables: tunedValues(mechanismTunables(lesson), lesson.params),
-    measured: lesson.measures.map(({ key, id = key, what }) => {
+    measured: lesson.measures.map(measure => {
+      const { key, id = key, what } = measure;
       const known = lesson.design.joints.some(joint => joint.id === what?.joint);
       const measurement = known ? what : offered.find(offer => offer.id === key);
-      const label = mechanismMeasureLabel(key, lesson.design);
+      const label = mechanismMeasureLabel(measure, lesson.design);
       return { name: key, label, ...(measurement ? { measurement: { ...measurement, id } } : {}) };
     }),
   };
@@ -114,14 +115,24 @@ const jointMeasureTexts = new Map<string, LabKey>([
   ["rate", "m_rate"],
 ]);
 
+/** What the quantity of a joint is called: on a slide, and where parts turn. */
+const quantityTexts = new Map<string, readonly [slide: LabKey, turn: LabKey]>([
+  ["joint_position", ["m_pos", "m_rangle"]],
+  ["joint_velocity", ["m_vel", "m_rate"]],
+  ["joint_acceleration", ["m_acc", "m_acc"]],
+  ["joint_travel", ["m_travel", "m_travel"]],
+]);
+
+/** An opened pack's own measurement is known by `what` it measures, because its key may be any word. */
 export function mechanismMeasureLabel(
-  key: string,
+  { key, what }: Pick<MechanismMeasure, "key" | "what">,
   { joints }: Pick<MechanismDesign, "joints">,
 ): LabelPair {
   if (key === "motor_angle") return inBoth(language => labText(language, "m_motorAngle"));
   if (key === "elapsed") return inBoth(language => labText(language, "m_elapsed"));
-  const [, joint = "", measure = ""] = /^([a-z][a-z0-9]*)_([a-z]+)$/.exec(key) ?? [];
-  const text = jointMeasureTexts.get(measure);
-  const j = `J${numberOrLetter(joint, joints)}`;
+  const [, named = "", measure = ""] = /^([a-z][a-z0-9]*)_([a-z]+)$/.exec(key) ?? [];
+  const turns = what?.unit.startsWith("deg") ? 1 : 0;
+  const text = what ? quantityTexts.get(what.quantity)?.[turns] : jointMeasureTexts.get(measure);
+  const j = `J${numberOrLetter(what?.joint ?? named, joints)}`;
   return inBoth(language => (text ? labText(language, text, { j }) : key));
 }

@@ -144,9 +144,10 @@ export class MechanismPanel {
     if (planes.length < 2 || !model.allowed("plane")) return nothing;
     return choiceRow({
       ...{ id: this.id("mPlane"), label: texts.text("m_plane"), list: true, disabled: running },
-      choices: planes.map(({ id, labelKey }) => ({
+      choices: planes.map(({ id, labelKey }, i) => ({
         value: id,
-        label: labelKey === undefined ? id : texts.ofPack(labelKey),
+        label:
+          labelKey === undefined ? `${texts.text("m_plane")} ${i + 1}` : texts.ofPack(labelKey),
       })),
       chosen: planes.findIndex(({ id }) => id === model.design.plane),
       choose: plane => commands.edit(() => model.setPlane(plane)),
