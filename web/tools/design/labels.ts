@@ -25,9 +25,12 @@ const letterWidth = 0.6;
 /** Names are bold and have more wide letters, above all in Cyrillic. */
 const nameLetterWidth = 0.68;
 
+/** How many letters of a text take room: the marks that keep its direction are never seen. */
+export const letterCount = (text: string): number => text.replace(/\p{Cf}/gu, "").length;
+
 /** About how wide a text is, without a page to measure it. */
 export const textWidth = (text: string, size: number, isName = false): number =>
-  (isName ? nameLetterWidth : letterWidth) * size * text.length;
+  (isName ? nameLetterWidth : letterWidth) * size * letterCount(text);
 
 /** About where a text's letters are. */
 export function boxOfText({ text, x, y, size, anchor }: PlacedText): Box {

@@ -3,6 +3,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { type Box, overlap } from "../boards/boxes.ts";
 import { chooseLabelBox } from "../boards/labelRoom.ts";
+import { letterCount } from "./labels.ts";
 import { type ScaleFormat, scaleStops, scaleTicks } from "./scaleLegend.ts";
 
 interface ScaleBarSpec {
@@ -30,7 +31,7 @@ const textSize = 11.5; // px
 const edge = 6; // px between the bar and the edges of the view
 const upright = { bars: [140, 84], top: 28, bottom: 10 }; // px
 
-const widthOf = (text: string) => 0.64 * textSize * text.length;
+const widthOf = (text: string) => 0.64 * textSize * letterCount(text);
 
 const endsOf = ({ scale, format, lang }: Pick<ScaleBar, "scale" | "format" | "lang">) =>
   [format.fmt(scale[0], lang), format.fmt(scale[1], lang)] as const;

@@ -2,6 +2,8 @@ import { expect, it } from "vitest";
 import type { ThermalDesign } from "../../../core/src/engines/thermal/document.ts";
 import { overheatingError } from "../../../core/src/engines/thermal/overheating.ts";
 import { samplePack } from "../../../core/src/testing/loadedPack.ts";
+import { isolateDirection } from "../../i18n/languageTags.ts";
+import { textWidth } from "./labels.ts";
 import { programReasons, programStops } from "./program/texts.ts";
 import { generalReasons } from "./reasons.ts";
 import { scaleTicks } from "./scaleLegend.ts";
@@ -22,6 +24,10 @@ it.each([
 ])("%o says why with names and numbers", (reasons, why, expected) => {
   expect(reasons({ why }, words)).toMatch(expected);
   expect(reasons({ why: { reason: "constructor" } }, words)).toBeNull();
+});
+
+it("gives no room to marks that only keep a text's direction", () => {
+  expect(textWidth(isolateDirection("40 W"), 10)).toBe(textWidth("40 W", 10));
 });
 
 const design: ThermalDesign = {

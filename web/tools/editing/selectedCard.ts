@@ -10,10 +10,14 @@ export class SelectedCard {
   /** Nothing was selected until now; what a lesson has selected from the start wasn't picked. */
   private empty = false;
 
-  /** `picked` is called when the learner has picked a thing that has a card, also the same one again. */
+  /**
+   * `picked` is called when the learner has picked a thing that has a card, also the same one again;
+   * `whenPlaced` too, where a thing that was just placed has something to set.
+   */
   constructor(
     private readonly places: EditorPlaces,
     private readonly picked?: () => void,
+    private readonly whenPlaced = false,
   ) {}
 
   /**
@@ -33,8 +37,8 @@ export class SelectedCard {
     const content = draw();
     render(content ? html`${keyed(key, content)}` : nothing, body);
     setHidden(this.places.element("bSelectedCard"), content === undefined);
-    // a thing that was just placed or dragged has its card, too
-    const isPicked = content !== undefined && (picks !== this.picks || this.empty);
+    const isPlaced = this.whenPlaced && this.empty;
+    const isPicked = content !== undefined && (picks !== this.picks || isPlaced);
     this.picks = picks;
     this.empty = content === undefined;
     if (isPicked) this.picked?.();

@@ -40,7 +40,7 @@ export class CircuitPanel {
     private readonly places: EditorPlaces,
     picked?: () => void,
   ) {
-    this.card = new SelectedCard(places, picked);
+    this.card = new SelectedCard(places, picked, true);
   }
 
   render(state: CircuitPanelState): void {

@@ -39,7 +39,7 @@ export class LogicPanel {
     private readonly places: EditorPlaces,
     picked?: () => void,
   ) {
-    this.card = new SelectedCard(places, picked);
+    this.card = new SelectedCard(places, picked, true);
   }
 
   open(): void {

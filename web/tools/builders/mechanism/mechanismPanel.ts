@@ -92,7 +92,7 @@ export class MechanismPanel {
     private readonly places: EditorPlaces,
     picked?: () => void,
   ) {
-    this.card = new SelectedCard(places, picked);
+    this.card = new SelectedCard(places, picked, true);
   }
 
   render(state: MechanismPanelState): void {

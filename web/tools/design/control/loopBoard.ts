@@ -4,6 +4,7 @@ import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
 import { wrapText } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
+import { letterCount } from "../labels.ts";
 import {
   type ControlEditModel,
   type DisturbedPlace,
@@ -213,7 +214,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
     const name = wrapText(this.words.blockName(block), width / (0.6 * size));
     const details = this.words
       .blockDetails(block)
-      .filter(text => text.length * 0.58 * (size - 1) <= width)
+      .filter(text => letterCount(text) * 0.58 * (size - 1) <= width)
       .slice(0, Math.max(0, room - name.length));
     const lines = [...name.slice(0, room), ...details];
     const first = y - ((lines.length - 1) * step) / 2 + 0.35 * size;

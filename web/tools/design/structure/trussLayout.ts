@@ -445,9 +445,12 @@ function placeForces(
       if (Math.hypot(to[0] - from[0], to[1] - from[1]) < 58 * pixel) return [];
       const text = forceSigns[load] + words.force(force);
       const [width, height] = [textWidth(text, textSize * pixel) + 6 * pixel, 14 * pixel];
-      const own = ways
-        .beside(id, spotsBeside(bar, width, height, seen, pixel), width)
-        .filter(([, y]) => y - height / 2 > seen.y0 && y + height / 2 < seen.y1);
+      const all = spotsBeside(bar, width, height, seen, pixel).filter(
+        ([, y]) => y - height / 2 > seen.y0 && y + height / 2 < seen.y1,
+      );
+      const clear = ways.beside(id, all, width);
+      // a number as long as its bar is about as near to the next one, yet all read it rightly
+      const own = clear.length > 0 ? clear : all.filter(at => ways.tellsOf(id, at, width, 1.01));
       const crossed = (spot: Point) =>
         besideDeformed &&
         deformed.some(line => runsThrough(line, boxAround(spot, width / 2, height / 2)));

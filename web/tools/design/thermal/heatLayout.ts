@@ -16,7 +16,7 @@ import { OwnLines } from "../../boards/ownLines.ts";
 import type { Rgb } from "../../stage/materials.ts";
 import { cutText, wrapText } from "../../texts/svg.ts";
 import { rampColour } from "../colourRamp.ts";
-import { boxOfText, type Label, type PlacedText, textWidth } from "../labels.ts";
+import { boxOfText, type Label, letterCount, type PlacedText, textWidth } from "../labels.ts";
 import { placeScaleBar, type ScaleBar } from "../scaleBar.ts";
 import type { HeatLine, HeatPlan } from "./heatPlan.ts";
 import { type ThermalNamer, temperatureScaleFormat, temperatureText } from "./texts.ts";
@@ -321,7 +321,7 @@ function placeHeater(
   const tiny = isTiny(spec);
   const text = spec.texts.watts(power);
   const height = 1.6 * size * (tiny ? 0.6 : 1);
-  const width = (tiny ? 1.3 : 0.7 * text.length + 2.7) * size;
+  const width = (tiny ? 1.3 : 0.7 * letterCount(text) + 2.7) * size;
   const x = x0 + 0.12 * spec.plan.unit;
   const y = y1 - 0.2 * height + row * (height + 2 * spec.sheet.pixel);
   const works = (entryOf(spec.outcome?.heaters, id) ?? power) > 0;
