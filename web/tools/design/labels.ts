@@ -1,6 +1,7 @@
 import { svg } from "lit-html";
 import { type Box, boxAround } from "../boards/boxes.ts";
 import { drawEach } from "../boards/drawEach.ts";
+import { letterCount } from "../texts/svg.ts";
 
 /** A text as a layout places it, in the board's units: centred on `x`, standing on `y`. */
 export interface PlacedText {
@@ -24,9 +25,6 @@ export interface Label {
 const letterWidth = 0.6;
 /** Names are bold and have more wide letters, above all in Cyrillic. */
 const nameLetterWidth = 0.68;
-
-/** How many letters of a text take room: the marks that keep its direction are never seen. */
-export const letterCount = (text: string): number => text.replace(/\p{Cf}/gu, "").length;
 
 /** About how wide a text is, without a page to measure it. */
 export const textWidth = (text: string, size: number, isName = false): number =>

@@ -3,7 +3,7 @@ import { labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { type Box, overlap } from "../boards/boxes.ts";
 import { chooseLabelBox } from "../boards/labelRoom.ts";
-import { letterCount } from "./labels.ts";
+import { letterCount } from "../texts/svg.ts";
 import { type ScaleFormat, scaleStops, scaleTicks } from "./scaleLegend.ts";
 
 interface ScaleBarSpec {

@@ -12,6 +12,9 @@ export function svgEl<K extends keyof SVGElementTagNameMap>(
   return element;
 }
 
+/** How many letters of a text take room: the marks that keep its direction are never seen. */
+export const letterCount = (text: string): number => text.replace(/\p{Cf}/gu, "").length;
+
 /** A text of so many letters at the most; what has no room ends in dots. */
 export function cutText(text: string, letters: number): string {
   return text.length > letters ? `${text.slice(0, Math.max(letters - 1, 1)).trimEnd()}…` : text;

@@ -1,5 +1,6 @@
 import type { CircuitPart, CircuitPartType } from "../../../../core/src/lesson/builderTasks.ts";
 import { type Box, boxOfAll, gapBetween, overlap, type Point } from "../../boards/boxes.ts";
+import { letterCount } from "../../texts/svg.ts";
 
 /** How far a symbol reaches on either side of its middle line, in board units. */
 export const extents: Readonly<Record<CircuitPartType, { top: number; bottom: number }>> = {
@@ -138,7 +139,7 @@ function spotsFor(
 ): Spot[] {
   const { x, y, rot } = part;
   const [near, far] = sidesOf(part);
-  const letters = Math.max(...lines.map(line => line.length));
+  const letters = Math.max(...lines.map(letterCount));
   const width = letters * letterWidth * size;
   const height = ((lines.length - 1) * lineHeight + 1) * size;
   const gap = 0.3 * size; // between words side by side

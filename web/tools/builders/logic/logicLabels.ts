@@ -10,7 +10,7 @@ import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/build
 import { clamp } from "../../../../core/src/protocol/math.ts";
 import { type Box, boxAround, gapBetween, overlap } from "../../boards/boxes.ts";
 import { chooseLabelBox } from "../../boards/labelRoom.ts";
-import { wrapText } from "../../texts/svg.ts";
+import { letterCount, wrapText } from "../../texts/svg.ts";
 
 export interface LabelledPart {
   part: LogicPart;
@@ -86,7 +86,7 @@ function spotsFor(
   const whole = wrapText(label, size > 0.6 ? 13 : Number.POSITIVE_INFINITY);
   const texts = whole.length === 1 && label.includes(" ") ? [whole, halves(label)] : [whole];
   const sized = texts.map(lines => {
-    const width = letterWidth * size * Math.max(...lines.map(line => line.length));
+    const width = letterWidth * size * Math.max(...lines.map(letterCount));
     return { lines, width, height: size * (0.8 + labelLine * (lines.length - 1)) };
   });
   const spot = ({ lines, width, height }: (typeof sized)[number], at: number, foot: number) => {

@@ -2,9 +2,8 @@ import { nothing, render, svg } from "lit-html";
 import type { ControlReport } from "../../../../core/src/engines/control-systems/loop.ts";
 import type { BoardEvent, BoardTarget } from "../../boards/boardTarget.ts";
 import type { DragKind } from "../../boards/boardView.ts";
-import { wrapText } from "../../texts/svg.ts";
+import { letterCount, wrapText } from "../../texts/svg.ts";
 import { type BoardVoice, KindBoard } from "../kindBoard.ts";
-import { letterCount } from "../labels.ts";
 import {
   type ControlEditModel,
   type DisturbedPlace,

@@ -14,9 +14,9 @@ import { type Box, boxAround, boxesAlong, type Point, type Sheet } from "../../b
 import { LabelRoom } from "../../boards/labelRoom.ts";
 import { OwnLines } from "../../boards/ownLines.ts";
 import type { Rgb } from "../../stage/materials.ts";
-import { cutText, wrapText } from "../../texts/svg.ts";
+import { cutText, letterCount, wrapText } from "../../texts/svg.ts";
 import { rampColour } from "../colourRamp.ts";
-import { boxOfText, type Label, letterCount, type PlacedText, textWidth } from "../labels.ts";
+import { boxOfText, type Label, type PlacedText, textWidth } from "../labels.ts";
 import { placeScaleBar, type ScaleBar } from "../scaleBar.ts";
 import type { HeatLine, HeatPlan } from "./heatPlan.ts";
 import { type ThermalNamer, temperatureScaleFormat, temperatureText } from "./texts.ts";
