@@ -103,14 +103,15 @@ async function look(page: Page, place: string): Promise<void> {
       ...(await unreachable(page)),
       // in the very smallest window who wants to read a crowded drawing enlarges it
       ...(height < 250 ? [] : await unreadable(page)),
+      ...((await page.evaluate(() => document.documentElement.scrollWidth)) > width
+        ? ["the page is wider than the window"]
+        : []),
     ];
     await expect
       .poll(faults, { timeout: 2000 })
       .toEqual([])
       .catch(() => {});
     expect.soft(await faults(), window).toEqual([]);
-    const sideways = await page.evaluate(() => document.documentElement.scrollWidth);
-    expect.soft(sideways, window).toBeLessThanOrEqual(width);
   }
 }
 
