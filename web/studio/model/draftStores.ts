@@ -1,10 +1,10 @@
 import { decodeUtf8, encodeUtf8 } from "../../../core/src/protocol/bytes.ts";
-import { transact } from "../../platform/database.ts";
 import {
   fromBase64,
   NativeProjectStore,
   nativeProjectBridge,
   toBase64,
+  transact,
 } from "../../platform/index.ts";
 import type { StudioDraft } from "./draft.ts";
 
