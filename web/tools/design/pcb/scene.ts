@@ -148,7 +148,6 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
     ],
     vias: ({ id, x, y, drill, diameter }) => {
       const copper = part(`v_${id}`, "pad", cylinder(diameter / 2, drilled + 0.02), [x, y, 0]);
-      if (low) return [copper];
       const hole = cylinder(drill / 2, drilled + 0.06);
       return [copper, part(`v_${id}_hole`, "hole", hole, [x, y, 0])];
     },
