@@ -443,7 +443,6 @@ export class ThermalPanel
               passed >= 0
                 ? this.text("th_reached", { s: rounded(passed, 1) })
                 : this.text("th_notReached"),
-              passed >= 0 ? "ok" : undefined,
             )}</div>`
       }`;
   }
