@@ -19,7 +19,10 @@ import { VornError } from "../protocol/error.ts";
 import type { MessageEngine } from "../protocol/messages.ts";
 import { designKindNames, designKinds, installDesignKind } from "./installed.ts";
 
-/** All kinds of design, each read by an engine of its own. Importing this installs them. */
+/**
+ * All kinds of design, each read by an engine of its own. Importing this installs them. Circuits,
+ * mechanisms and logic aren't among them: they have documents of their own, and editors called builders.
+ */
 const kinds = {
   pcb: pcbRules,
   structure: structureRules,

@@ -1,7 +1,10 @@
 import type { RunSession } from "../../../core/src/run/session.ts";
 import type { Drawing } from "./lessonEditor.ts";
 
-/** A read-only drawing of a guided lesson's circuit or design that can cover the 3D stage. */
+/**
+ * A read-only drawing of a guided lesson's circuit or design that can cover the 3D stage. The lesson's
+ * theory, the text `exp.reference`, is something else.
+ */
 export interface ReferenceView {
   readonly reference: true;
   /** The drawing while it is mounted. */
