@@ -10,7 +10,7 @@ import { formatValue } from "../model/values.ts";
 import type { FormContext } from "./context.ts";
 import { adder, card, choice, field, numbers, texts } from "./fields.ts";
 import { folded } from "./folded.ts";
-import { eachOf, itemTools } from "./lists.ts";
+import { eachOf, itemTools, takeOut } from "./lists.ts";
 import { valueList } from "./offers.ts";
 
 export interface AdjustablesOptions {
@@ -150,7 +150,8 @@ function range(form: FormContext, adjustable: AdjustableValue) {
     set: (i, value) => {
       options[i]!.value = value;
     },
-    remove: i => options.splice(i, 1),
+    remove: i => takeOut(form, options, i),
+    named: options,
     add: { k: `dpaddopt_${id}`, run: () => addOption(form.draft, adjustable) },
   });
 }

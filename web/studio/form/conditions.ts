@@ -10,7 +10,7 @@ import { holdsUnreached } from "../model/unreached.ts";
 import { at, type FormContext } from "./context.ts";
 import { faults } from "./faults.ts";
 import { addButton, choice, field, removeButton } from "./fields.ts";
-import { eachOf } from "./lists.ts";
+import { eachOf, takeOut } from "./lists.ts";
 import { valueInput } from "./valueInput.ts";
 
 /** The metrics that conditions can use. */
@@ -211,7 +211,7 @@ function conditionRow(form: FormContext, options: ConditionsOptions, i: number) 
       : nothing;
   return html`<div class="cond" data-where=${placeKey(where)}>
     ${metricChoice}${comparison}${reference}${value}${deviation}
-    ${removeButton(form, { k: k("del"), run: () => list.splice(i, 1) })}
+    ${removeButton(form, { k: k("del"), run: () => takeOut(form, list, i) })}
     ${faults(form, where)}
   </div>`;
 }

@@ -22,12 +22,21 @@ export function focusAdded(form: FormContext): void {
   });
 }
 
-/** Called before a thing is taken away: the focus goes from its ✕ to the next one of the list. */
+/**
+ * Called before a thing is taken away: the focus goes from its ✕ to the button that brings it back, or
+ * else to the next ✕ of the list.
+ */
 export function focusNext(form: FormContext, pressed: HTMLElement): void {
   const stops = all(".btn.danger.icon, .btn.add, .adder");
   const at = stops.indexOf(pressed);
   const depth = depthOf(pressed);
+  const before = all(".undo");
   form.afterDrawing(() => {
+    const undo = all(".undo").find(button => !before.includes(button));
+    if (undo) {
+      undo.focus();
+      return;
+    }
     // the last button of a list may have gone in place of the one that was pressed
     if (pressed.isConnected) {
       pressed.focus();

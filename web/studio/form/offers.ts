@@ -8,6 +8,7 @@ import {
   field,
   removeButton,
 } from "./fields.ts";
+import { undoButton } from "./lists.ts";
 import { valueInput } from "./valueInput.ts";
 
 // Fields for the operations and choices that learners get.
@@ -45,6 +46,8 @@ export interface ValueList {
   k: string;
   set(index: number, value: number): void;
   remove(index: number): void;
+  /** The draft's list, where its values have names and can come back with them. */
+  named?: readonly object[];
   /** The button that adds a value. */
   add: Pick<ButtonOptions, "id" | "k" | "run">;
   least?: number;
@@ -53,7 +56,7 @@ export interface ValueList {
 
 /** Values side by side, each of which can be taken away. */
 export function valueList(form: FormContext, list: ValueList): TemplateResult {
-  const { label, values, unit, k, set, remove, add, least = 0, most = Infinity } = list;
+  const { label, values, unit, k, set, remove, named = [], add, least = 0, most = Infinity } = list;
   return html`<div class="options">
     ${values.map(
       (value, i) =>
@@ -65,6 +68,7 @@ export function valueList(form: FormContext, list: ValueList): TemplateResult {
           set: typed => set(i, typed ?? value),
         })}${values.length > least ? removeButton(form, { run: () => remove(i) }) : nothing}</span>`,
     )}
+    ${undoButton(named)}
     ${values.length < most ? addButton(form, { ...add, label: form.text("addValue") }) : nothing}
   </div>`;
 }

@@ -7,7 +7,7 @@ import { measurementKind } from "../../tools/texts/specialValues.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { faults } from "../form/faults.ts";
 import { addButton, button, choice, field, removeButton } from "../form/fields.ts";
-import { eachOf } from "../form/lists.ts";
+import { eachOf, takeOut } from "../form/lists.ts";
 import { resultText } from "../form/resultText.ts";
 import { valueInput } from "../form/valueInput.ts";
 import { keyOfKind, type SharedText } from "../kindTexts.ts";
@@ -184,7 +184,7 @@ function goals(
         aria: nameOf(goal.key),
         set: value => (goal.value = value ?? goal.value),
       })}
-      ${removeButton(form, { run: () => goals.splice(g, 1) })}
+      ${removeButton(form, { run: () => takeOut(form, goals, g) })}
       ${
         got === undefined
           ? nothing

@@ -11,7 +11,7 @@ import {
   textInput,
   texts,
 } from "../form/fields.ts";
-import { eachOf } from "../form/lists.ts";
+import { eachOf, takeOut } from "../form/lists.ts";
 import { openList } from "../form/openList.ts";
 import { unfolded } from "../form/unfolded.ts";
 import { copyLesson, showSource, switchKind } from "../lessons.ts";
@@ -68,7 +68,7 @@ function authors(form: FormContext) {
           maxLength: draftLimits.author,
           set: name => (author.name = name),
         })}
-        ${removeButton(form, { run: () => authors.splice(i, 1) })}
+        ${removeButton(form, { run: () => takeOut(form, authors, i) })}
       </div>`,
     )}
     ${addButton(form, {

@@ -1,7 +1,7 @@
 import { html, nothing } from "lit-html";
 import { at, type Section } from "../form/context.ts";
 import { addButton, button, card, choice, texts } from "../form/fields.ts";
-import { eachOf, itemTools } from "../form/lists.ts";
+import { eachOf, itemTools, undoButton } from "../form/lists.ts";
 import { modelText } from "../model/compiler.ts";
 import { firstFreeId } from "../model/values.ts";
 import { insertValue } from "./insertValue.ts";
@@ -19,7 +19,8 @@ export const notes: Section = form => {
   const intro = html`<p class="note">${form.text("notesIntro")}</p>`;
   const { report } = form;
   const isOlder = report?.issues.some(({ code }) => code === "note_numbers");
-  if (notes.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;
+  if (notes.length === 0)
+    return html`<div class="emptystate">${intro}${undoButton(notes)}${add}</div>`;
   return html`${intro}
     ${
       report && isOlder

@@ -3,7 +3,7 @@ import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { conditions, guidedCatalog, type MetricCatalog } from "../form/conditions.ts";
 import { at, type FormContext, type Section } from "../form/context.ts";
 import { addButton, card, texts } from "../form/fields.ts";
-import { eachOf, itemTools } from "../form/lists.ts";
+import { eachOf, itemTools, undoButton } from "../form/lists.ts";
 import { caseTableOf } from "../model/check.ts";
 import { insertValue } from "./insertValue.ts";
 
@@ -27,7 +27,8 @@ export const tasks: Section = form => {
       }),
   });
   const intro = html`<p class="note">${form.text("tasksIntro")}</p>`;
-  if (tasks.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;
+  if (tasks.length === 0)
+    return html`<div class="emptystate">${intro}${undoButton(tasks)}${add}</div>`;
   const catalog = guidedCatalog(form);
   return html`${intro}${eachOf(tasks, (_, i) => taskCard(form, catalog, i))}${add}`;
 };

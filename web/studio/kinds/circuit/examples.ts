@@ -1,7 +1,9 @@
 import { html, nothing } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
 import type { CircuitDesign } from "../../../../core/src/lesson/builderTasks.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, button, card, removeButton, texts } from "../../form/fields.ts";
+import { takeOut, undoButton } from "../../form/lists.ts";
 import { solutionFault } from "../../issues/texts.ts";
 import { draftLimits } from "../../model/draft.ts";
 import { firstFreeId } from "../../model/values.ts";
@@ -20,7 +22,8 @@ export const examples = withBuilder(form => {
         })
       : nothing;
   const intro = html`<p class="note">${form.text("exampleIntro")}</p>`;
-  if (examples.length === 0) return html`<div class="emptystate">${intro}${add}</div>`;
+  if (examples.length === 0)
+    return html`<div class="emptystate">${intro}${undoButton(examples)}${add}</div>`;
   const current = Math.min(form.exampleIndex, examples.length - 1);
   const show = (index: number) => {
     form.exampleIndex = index;
@@ -30,8 +33,8 @@ export const examples = withBuilder(form => {
     <div class="extabs">${examples.map(
       ({ id }, i) => html`<button type="button" class="btn small" id=${`extab_${i}`}
         aria-pressed=${i === current} @click=${() => show(i)}>${i + 1}. ${exampleName(form, id)}</button>`,
-    )}${add}</div>
-    ${exampleCard(form, current)}`;
+    )}${undoButton(examples)}${add}</div>
+    ${keyed(examples[current], exampleCard(form, current))}`;
 });
 
 /** The new example is the one that is shown. */
@@ -60,10 +63,10 @@ function exampleCard(form: FormContext, index: number) {
               : nothing
           }
           ${removeButton(form, {
-            run: () => {
-              examples.splice(index, 1);
-              form.exampleIndex = Math.max(0, index - 1);
-            },
+            run: () =>
+              takeOut(form, examples, index, () => {
+                form.exampleIndex = examples.includes(example) ? index : Math.max(0, index - 1);
+              }),
           })}
         </div>
       </div>

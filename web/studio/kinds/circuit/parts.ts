@@ -4,7 +4,7 @@ import { at, type FormContext, type Section } from "../../form/context.ts";
 import { counts } from "../../form/counts.ts";
 import { card, checkbox, choice, field, labelled, numbers, texts } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
-import { eachOf } from "../../form/lists.ts";
+import { eachOf, takeOut } from "../../form/lists.ts";
 import { valueList } from "../../form/offers.ts";
 import { partTypeKeys } from "../../issues/texts.ts";
 import { builderOn, circuitPartSpecs } from "../../model/circuit/lesson.ts";
@@ -130,11 +130,12 @@ function fixedValues(form: FormContext, entry: DraftPaletteEntry, unit: string) 
       if (entry.def === option.value) entry.def = value;
       option.value = value;
     },
-    remove: i => {
-      options.splice(i, 1);
-      const [first] = options;
-      if (first && !options.some(({ value }) => value === def)) entry.def = first.value;
-    },
+    remove: i =>
+      takeOut(form, options, i, () => {
+        const [first] = options;
+        if (first && !options.some(({ value }) => value === entry.def)) entry.def = first.value;
+      }),
+    named: options,
     add: {
       k: `addval_${type}`,
       run: () => {

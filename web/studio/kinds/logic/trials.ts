@@ -3,7 +3,7 @@ import { logicInputTypes, logicOutputTypes } from "../../../../core/src/builders
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, button, choice, field, removeButton } from "../../form/fields.ts";
-import { eachOf } from "../../form/lists.ts";
+import { eachOf, takeOut } from "../../form/lists.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { learnersPartName, logicBuilderTask } from "../../model/logic/builder.ts";
 import type { LogicChallengeDraft, LogicLesson, LogicStepDraft } from "../../model/logic/lesson.ts";
@@ -55,12 +55,13 @@ export function trials(
     },
     html`${eachOf(challenge.trials, ({ steps }, t) => {
       const k = `${index}_${t}`;
+      const remove = () => takeOut(form, challenge.trials, t);
       return html`<div class="trial">
         <div class="chead">
           <b>${form.text("lTrial")} ${t + 1}</b>
-          ${removeButton(form, { k: `ldeltrial_${k}`, run: () => challenge.trials.splice(t, 1) })}
+          ${removeButton(form, { k: `ldeltrial_${k}`, run: remove })}
         </div>
-        ${table({ form, inputs, outputs, k }, steps, () => challenge.trials.splice(t, 1))}
+        ${table({ form, inputs, outputs, k }, steps, remove)}
         <div class="actions">
           ${addButton(form, {
             label: form.text("lAddStep"),
@@ -99,9 +100,10 @@ function table(context: TrialTable, steps: LogicStepDraft[], removeTrial: () => 
   const heads = (columns: readonly Column[], text: (name: string) => string) =>
     columns.map(({ name }) => html`<th scope="col">${text(name)}</th>`);
   const remove = (index: number) => {
-    steps.splice(index, 1);
-    if (steps.length === 0) removeTrial();
+    if (steps.length > 1) takeOut(form, steps, index);
+    else removeTrial();
   };
+  const columns = inputs.length + 2 * outputs.length + 3;
   return html`<div class="twrap wide" tabindex="0" role="region" aria-label=${form.text("lTrial")}>
     <table class="ttable">
       <thead>
@@ -114,7 +116,11 @@ function table(context: TrialTable, steps: LogicStepDraft[], removeTrial: () => 
           <td></td>
         </tr>
       </thead>
-      <tbody>${eachOf(steps, (step, c) => stepRow(context, step, c, () => remove(c)))}</tbody>
+      <tbody>${eachOf(
+        steps,
+        (step, c) => stepRow(context, step, c, () => remove(c)),
+        undo => html`<tr><td colspan=${columns}>${undo}</td></tr>`,
+      )}</tbody>
     </table>
   </div>`;
 }

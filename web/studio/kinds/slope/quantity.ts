@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import { at, type FormContext } from "../../form/context.ts";
 import { button, card, checkbox, choice, labelled, numbers, texts } from "../../form/fields.ts";
 import { folded } from "../../form/folded.ts";
-import { eachOf } from "../../form/lists.ts";
+import { eachOf, takeOut } from "../../form/lists.ts";
 import { valueList } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { contentLanguage } from "../../model/bilingual.ts";
@@ -159,10 +159,8 @@ function list(form: FormContext, id: SlopeQuantityId, quantity: SlopeQuantity) {
     k: `opt_${id}`,
     most: draftLimits.options,
     set: (i, value) => setOption(quantity, i, value),
-    remove: i => {
-      options.splice(i, 1);
-      keepOnOffer(quantity);
-    },
+    remove: i => takeOut(form, options, i, () => keepOnOffer(quantity)),
+    named: options,
     add: { k: `addopt_${id}`, run: () => addSlopeOption(id, quantity) },
   });
 }
