@@ -130,7 +130,7 @@ test("lamps and texts tell the same run: under way, paused, at its end, reset an
   const lamps = () => page.evaluate(() => __vorn.program()?.drawn);
   await expect.poll(lamps).toMatchObject({ v_out_red: 1, v_out_green: 0 });
   await page.locator("#bReset").click();
-  await expect.poll(lamps).toMatchObject({ v_out_red: 0, v_out_green: 0 });
+  await expect.poll(lamps).toMatchObject({ v_out_red: 0, v_out_green: 1 });
 });
 
 test.describe("by touch on a phone", () => {

@@ -19,10 +19,10 @@ export interface ProgramCardSource extends ProgramRun {
 }
 
 export function programSource(app: LabApp): ProgramCardSource | null {
-  const { session } = app;
   const design = shownDesign(app)?.design;
   const program = design && app.designKinds.get(design.kind)?.program;
   if (!program) return null;
+  const session = app.session ?? app.editor?.waitingRun;
   const state = session?.designState();
   return {
     ...program(design, state?.design ?? null),

@@ -106,6 +106,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   /** The JSON text of the design that the run was started with. */
   private runText: string | null = null;
   private runSession: RunSession | undefined;
+  private waiting: RunSession | undefined;
   private runDriver: RunDriver | undefined;
   /** The tick and state of the run at the last drawing, and whether it was playing. */
   private drawnMoment = "";
@@ -128,7 +129,7 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
     () => this.hostApi.view(),
     () => this.picture(),
     // a scene that was loaded knows nothing of the run
-    view => this.runSession && !this.answersHidden && showValues(view, this.runSession),
+    view => this.answersHidden || showValues(view, this.runSession ?? this.waitingRun),
   );
 
   constructor(
@@ -458,6 +459,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       }
       this.showReport();
       this.drawSoon();
+      // the page's own cards tell what a run of this design begins with
+      this.hostApi.refresh?.();
     };
     go();
   }
@@ -520,6 +523,14 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
   }
 
   // Runs
+
+  get waitingRun(): RunSession {
+    const design = this.model.design as DesignDocument;
+    if (this.waiting?.pack.design !== design) {
+      this.waiting = new RunSession(withDesign(this.pack, design), this.registry);
+    }
+    return this.waiting;
+  }
 
   prepare(): RunHandle {
     this.model.endDrag();

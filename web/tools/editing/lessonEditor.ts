@@ -139,6 +139,8 @@ export interface LessonEditor {
   input?(id: string, value: 0 | 1): void;
   /** The learner's design and its latest report, which an analysis while building makes too. */
   designState?(): { design: DesignDocument; report: DesignReport | null };
+  /** A run of the design as it is now, which hasn't begun: it tells what a run begins with. */
+  readonly waitingRun?: RunSession;
   /** Returns the editor's state for automation. */
   snapshot(): object;
   /** Operations for automation, in place of a learner's eyes and hands. */

@@ -111,10 +111,16 @@ export function pcbScene(design: PcbDesign, low = false): DesignScene {
 
   const bodyParts = (component: PcbComponent) => {
     const bounds = componentBounds(design, component);
-    const body = design.footprints.find(({ id }) => id === component.footprint)?.body;
-    if (!bounds || !body) return [];
+    const footprint = design.footprints.find(({ id }) => id === component.footprint);
+    if (!bounds || !footprint) return [];
     const { cx, cy, hw, hh } = bounds;
-    const { material, round, inset = 0 } = footprintLooks.get(body.look ?? "") ?? plainLook;
+    const { body, pads } = footprint;
+    let look = footprintLooks.get(body.look ?? "") ?? plainLook;
+    if (look.round && pads.length === 1) {
+      // a screw: the pad's rim is seen around its head
+      look = { material: "generic", round: true, inset: 0.3 * Math.min(hw, hh) };
+    }
+    const { material, round, inset = 0 } = look;
     const base = thickness / 2 + copperThickness;
     const shape = round
       ? cylinder(Math.min(hw, hh) - inset, body.height)

@@ -1,3 +1,4 @@
+import type { VisualShape } from "../../../../core/src/documents/scene.ts";
 import { fromEachThing } from "../../../../core/src/engines/designLists.ts";
 import type { StructureReport } from "../../../../core/src/engines/structures/analysis.ts";
 import type {
@@ -82,7 +83,7 @@ export function trussScene(
 
   /**
    * A bar between two points of the design; its thickness and its distance from the wall are in
-   * scene metres.
+   * scene metres. A piece of a bent bar overlaps the next ones, or gaps would open between them.
    */
   const bar = (
     id: string,
@@ -90,7 +91,7 @@ export function trussScene(
     p: Point | undefined,
     q: Point | undefined,
     thickness: number,
-    inFront = 0,
+    { inFront = 0, bent = false } = {},
   ): ResolvedVisual[] => {
     if (!p || !q) return [];
     const length = Math.hypot(q[0] - p[0], q[1] - p[1]) * scale;
@@ -98,11 +99,15 @@ export function trussScene(
     const middle = place([(p[0] + q[0]) / 2, (p[1] + q[1]) / 2]);
     middle[2] = inFront;
     const slope = toDegrees(Math.atan2(q[1] - p[1], q[0] - p[0]));
-    return [
-      low
-        ? solid(id, material, box(length, thickness, thickness), middle, [0, 0, slope])
-        : solid(id, material, cylinder(thickness / 2, length), middle, [0, 0, slope - 90]),
-    ];
+    if (low) {
+      const long = bent ? length + 0.06 * thickness : length;
+      return [solid(id, material, box(long, thickness, thickness), middle, [0, 0, slope])];
+    }
+    const radius = thickness / 2;
+    const shape: VisualShape = bent
+      ? { type: "capsule", radius, height: length + thickness }
+      : cylinder(radius, length);
+    return [solid(id, material, shape, middle, [0, 0, slope - 90])];
   };
 
   // buckled bars bend as in the drawing, whose y axis points down
@@ -130,8 +135,10 @@ export function trussScene(
       const [from, to] = [drawn.get(a), drawn.get(b)];
       if (!from || !to) return [];
       const way = wayAlong(flipped(from), flipped(to), bows.get(id)).map(flipped);
+      const bent = bows.has(id);
       const pieces = way.slice(1).flatMap((end, i) => {
-        return bar(i > 0 ? `v_${id}_bend${i}` : `v_${id}`, material, way[i], end, thickness);
+        const name = i > 0 ? `v_${id}_bend${i}` : `v_${id}`;
+        return bar(name, material, way[i], end, thickness, { bent });
       });
       if (magnified === 0 || low) return pieces;
       const before = [designed.get(a), designed.get(b)] as const;
@@ -170,7 +177,7 @@ export function trussScene(
       const stroke = (id: string, turn: number, length: number) => {
         const [dx, dy] = [Math.cos(against + turn), Math.sin(against + turn)];
         const tail: Point = [tip[0] + (dx * length) / scale, tip[1] + (dy * length) / scale];
-        return bar(id, "load", tail, tip, 0.04, 0.15);
+        return bar(id, "load", tail, tip, 0.04, { inFront: 0.15 });
       };
       return [
         ...stroke(`v_load_${node}`, 0, arrow),
