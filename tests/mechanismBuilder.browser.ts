@@ -87,6 +87,32 @@ test.describe("at a desk", () => {
     await expect(page.locator("#tRedo")).toBeDisabled();
   });
 
+  test("a double click means one press, and no part is dragged out of sight", async ({ page }) => {
+    await openBuilder(page);
+    const hand = mouse(page);
+    const mechanism = new MechanismHand(page, hand);
+    const before = (await mechanism.design()).parts.length;
+    await page.locator("#pal_link").dblclick();
+    expect((await mechanism.design()).parts).toHaveLength(before + 1);
+    const { x, y } = await mechanism.spot("crank.b");
+    await page.mouse.dblclick(x, y);
+    await expect(status(page)).toContainText("end b picked");
+    await page.keyboard.press("Escape");
+
+    // held by its left end, the link lies to the right of the hand
+    await drag(hand, await mechanism.spot("l1.a"), { x: 1270, y: 500 });
+    const picture = (await page.locator("#gl").boundingBox())!;
+    const there = await mechanism.part("l1");
+    const end = await mechanism.spot("l1.a");
+    expect(end.x).toBeLessThan(picture.x + picture.width);
+    await hand.press(end);
+    await hand.move(beside(end, -200, 0));
+    expect(await mechanism.part("l1")).not.toEqual(there);
+    await page.keyboard.press("Escape");
+    expect(await mechanism.part("l1")).toEqual(there);
+    await hand.release();
+  });
+
   test("a length that is typed is that of the selected link, whatever is tapped next", async ({
     page,
   }) => {

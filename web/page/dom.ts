@@ -16,6 +16,17 @@ export function onSingleClick(button: HTMLElement, action: () => unknown): void 
   });
 }
 
+/** A press on a drawing, in client pixels and milliseconds. */
+export interface Tap {
+  x: number;
+  y: number;
+  time: number;
+}
+
+/** Whether a tap is the second press of a double click. A finger doesn't come down twice in one place. */
+export const isSecondPress = (first: Tap | undefined, { x, y, time }: Tap): boolean =>
+  first !== undefined && time - first.time < 500 && Math.hypot(x - first.x, y - first.y) < 20;
+
 // The panel is watched for changes and refreshed on every frame of a run, so nothing is written
 // that already stands there.
 

@@ -116,7 +116,8 @@ function numberInputs(
     if (asText(taken) === asText(wanted)) return;
     const numbers = { min, max, value: taken };
     const shown = Object.entries(numbers).map(([key, x]) => [key, formatPlainNumber(x)]);
-    app.setStatus(labText(app.lang, "paramTaken", { name, ...Object.fromEntries(shown) }));
+    // as a refusal it goes with the next change
+    app.setStatus(labText(app.lang, "paramTaken", { name, ...Object.fromEntries(shown) }), true);
   };
   return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
       step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))}
