@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chooseLabelBox } from "./labelRoom.ts";
+import { chooseLabelBox, LabelRoom } from "./labelRoom.ts";
 import { OwnLines } from "./ownLines.ts";
 
 test("a label goes where it covers the least and stays in the frame", () => {
@@ -9,6 +9,15 @@ test("a label goes where it covers the least and stays in the frame", () => {
   expect(chooseLabelBox([taken, taken], [], frame)).toBe(0);
   expect(chooseLabelBox([outside, taken], [taken], frame)).toBe(1);
   expect(chooseLabelBox([], [], frame)).toBe(0);
+});
+
+test("a text would rather cover a thing than touch another text or be cut off", () => {
+  const frame = { x0: 0, y0: 0, x1: 20, y1: 10 };
+  const thing = { x0: 5, y0: 4, x1: 15, y1: 6 };
+  const room = new LabelRoom(frame, [thing], [{ x0: 0, y0: 0, x1: 5, y1: 2 }]);
+  const [byText, onThing, outside] = [[6, 1] as const, [10, 5] as const, [19, 9] as const];
+  expect(room.find([byText, onThing, outside], 4, 2)).toBe(onThing);
+  expect(room.find([byText, onThing, outside], 4, 2)).toBeUndefined();
 });
 
 test("a text isn't put where it would be read as another line's, or be cut off", () => {

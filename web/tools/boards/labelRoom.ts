@@ -18,7 +18,7 @@ export class LabelRoom {
 
   /**
    * Places a text at the best of the given spots and returns that spot. Returns undefined when every spot
-   * is taken by other texts, or when things cover more than the share `hidden` of the best.
+   * is taken by other texts or cut off, or when things cover more than the share `hidden` of the best.
    */
   find(
     spots: readonly Point[],
@@ -29,16 +29,20 @@ export class LabelRoom {
     const boxes = spots.map(spot => boxAround(spot, width / 2, height / 2));
     const things = near(boxes, this.things);
     const texts = near(boxes, this.placed);
-    const best = chooseLabelBox(boxes, [...texts, ...texts, ...things], this.frame);
-    const box = boxes[best];
-    if (!box) return undefined;
     const area = width * height;
-    const touching = Math.min(hidden, 0.1) * area;
-    if (texts.some(other => overlap(box, other) > touching)) return undefined;
+    // the letters of two texts are still apart where their boxes touch
+    const touching = Math.min(hidden, 0.05) * area;
+    const free = boxes.filter(
+      box =>
+        overlap(box, this.frame) >= area - touching &&
+        texts.every(other => overlap(box, other) <= touching),
+    );
+    const box = free[chooseLabelBox(free, [...texts, ...texts, ...things], this.frame)];
+    if (!box) return undefined;
     const covered = things.reduce((sum, thing) => sum + overlap(box, thing), 0);
     if (covered > hidden * area) return undefined;
     this.placed.push(box);
-    return spots[best];
+    return spots[boxes.indexOf(box)];
   }
 }
 

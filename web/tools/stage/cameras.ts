@@ -1,7 +1,7 @@
 import { type Box3, MOUSE, OrthographicCamera, PerspectiveCamera, TOUCH, Vector3 } from "three";
 import { OrbitControls } from "three/examples/jsm/controls/OrbitControls.js";
 import type { View2d, View3d } from "../../../core/src/documents/scene.ts";
-import type { Vector3 as Triple } from "../../../core/src/protocol/math.ts";
+import { clamp, type Vector3 as Triple } from "../../../core/src/protocol/math.ts";
 import { type Frame, type Lens, levelFit, lookFrom, tightFit } from "./framing.ts";
 import type { PlaneView2d, StageScene } from "./stageScene.ts";
 
@@ -23,7 +23,7 @@ export interface CameraInfo {
 
 export const degree = Math.PI / 180;
 const widestFov = 100; // degrees; a wider view is distorted
-const [near, far] = [0.05, 100]; // metres, widened for scenes of another size
+const [near, far] = [0.05, 100]; // metres, changed for scenes of another size
 
 /**
  * The three cameras of the stage and their controls. A camera reframes the model when the canvas
@@ -213,7 +213,8 @@ export class StageCameras {
       this.levelHalf = level.half;
     }
     camera.position.copy(target).addScaledVector(this.fitDir, distance);
-    camera.near = Math.min(near, distance / 100);
+    // the nearer it is, the farther apart two surfaces must be not to flicker
+    camera.near = clamp(near, distance / 400, distance / 100);
     camera.far = Math.max(far, distance * 20);
     this.controls.target.copy(target);
     this.baseDistance = distance;

@@ -9,7 +9,7 @@ import type {
 } from "../../../../core/src/engines/control-systems/refusals.ts";
 import { controlRules } from "../../../../core/src/engines/control-systems/rules.ts";
 import { labText, labTexts } from "../../../i18n/labTexts.ts";
-import { localUnit, unitSymbol } from "../../texts/units.ts";
+import { addUnitSuffix, localUnit, unitSymbol } from "../../texts/units.ts";
 import { reasonWriter } from "../reasons.ts";
 import type { ScaleFormat } from "../scaleLegend.ts";
 import { rounded } from "../words.ts";
@@ -99,6 +99,5 @@ export function controlValueLabel(design: ControlDesign, key: string, lang: stri
   const textKey = valueKeys.get(key);
   if (textKey === undefined) return key;
   const name = labTexts.t(lang, `dv_ct_${textKey}`);
-  const unit = localUnit(unitSymbol(controlRules.value(design, key)?.unit ?? "1"), lang);
-  return unit ? `${name} (${unit})` : name;
+  return addUnitSuffix(name, controlRules.value(design, key)?.unit ?? "1", lang);
 }

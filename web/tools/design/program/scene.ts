@@ -76,7 +76,8 @@ export function programPanelScene(
     ],
     visuals: [
       solid("panel", "panel", box(width, 1.2, 0.08), [0, 0.6, -0.05]),
-      solid("base", "frame", box(width, 0.04, 0.6), [0, 0.02, 0.2]),
+      // it is a little wider, or its ends and the panel's would be one surface and flicker
+      solid("base", "frame", box(width + 0.01, 0.04, 0.6), [0, 0.02, 0.2]),
       ...outputs.map((output, i) => ({
         ...fitted(`v_out_${output.id}`, `off_${output.id}`, indicator(output), i, 0.85),
         logic: { signal: `output:${output.id}`, on: `on_${output.id}` },

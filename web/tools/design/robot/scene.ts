@@ -15,7 +15,6 @@ import {
   designScene,
   mainView,
   onBody,
-  simplified,
   solid,
   surface,
   toDegrees,
@@ -43,7 +42,7 @@ export function robotScene(design: RobotDesign, low = false): DesignScene {
   return designScene({
     materials,
     bodies: [{ id: "robot" }],
-    visuals: [...fieldParts(design, low), ...robotParts(design, low)],
+    visuals: [...fieldParts(design), ...robotParts(design, low)],
     views: [
       mainView([width / 2, 0.85 * reach, 0.8 * reach - height / 2], [width / 2, 0, -height / 2]),
       topView([width / 2, -height / 2], 0.6 * reach),
@@ -59,17 +58,18 @@ export function robotStartPoses({ robot }: RobotDesign): BodyState[] {
 
 const wall = { height: 0.08, thickness: 0.04 };
 
-function fieldParts({ field }: RobotDesign, low: boolean): ResolvedVisual[] {
+function fieldParts({ field }: RobotDesign): ResolvedVisual[] {
   const { width: w, height: h, goal } = field;
   const { height: top, thickness: t } = wall;
   const along = box(w + 2 * t, top, t);
   const across = box(t, top, h);
+  // round in simple graphics, too: the robot has arrived when it is within the circle
   const spot = (
     id: string,
     material: string,
     at: { x: number; y: number; r: number },
     high: number,
-  ) => solid(id, material, simplified(cylinder(at.r, high), low), [at.x, high / 2, -at.y]);
+  ) => solid(id, material, cylinder(at.r, high), [at.x, high / 2, -at.y]);
 
   return [
     solid("field", "field", box(w, 0.02, h), [w / 2, -0.01, -h / 2]),

@@ -120,6 +120,18 @@ test("a number is nearest to its own path, and covers no body, no text and no wa
   }
 });
 
+test("a passed mark has an arrow in the way in which the temperature went", () => {
+  const arrows = drawings.flatMap(({ report, shown, name }) =>
+    shown.sensors.map(({ passed }) => {
+      const now = report.temperatures.b1!;
+      if (report.reached.probe! < 0) expect(passed, name).toBeUndefined();
+      else expect(passed, name).toBe(now > 40 ? "↑" : "↓");
+      return passed;
+    }),
+  );
+  expect(new Set(arrows)).toEqual(new Set(["↑", "↓", undefined]));
+});
+
 test("colours say the temperatures, and a class that still guesses sees none of them", () => {
   for (const { report, shown, hidden } of drawings) {
     for (const { id, colour, texts } of shown.bodies) {
