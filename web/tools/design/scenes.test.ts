@@ -16,7 +16,7 @@ import { lightOn } from "./optics/light.ts";
 import { opticsScene } from "./optics/scene.ts";
 import { pcbScene } from "./pcb/scene.ts";
 import { trussScene } from "./structure/scene.ts";
-import { thermalBodyColours, thermalScene } from "./thermal/scene.ts";
+import { thermalColours, thermalScene } from "./thermal/scene.ts";
 
 const head = { schemaVersion: "0.1" } as const;
 const ids = (scene: DesignScene, start: string) =>
@@ -169,10 +169,16 @@ const cups: ThermalDesign = {
     { id: "constructor", material: "iron", mass: 8, initial: 80, x: 4, y: 0 },
   ],
   links: ["l1", "l2"].map(id => ({ id, a: "ambient", b: "small", area: 0.1, film: 10 })),
+  heaters: ["on", "off"].map(id => ({ id, body: "small", power: 100 })),
 };
 
-it("sizes thermal bodies by their volume and colours those that have a temperature", () => {
-  const scene = thermalScene(cups, false, { temperatures: { small: 20 }, scale: [20, 80] });
+it("sizes thermal bodies by their volume and colours what is warm and what heats", () => {
+  const report = {
+    temperatures: { small: 20 },
+    heaters: { on: 100, off: 0 },
+    scale: [20, 80] as const,
+  };
+  const scene = thermalScene(cups, false, report);
   expectSound(scene);
   const edge = (id: string) => {
     const { shape } = find(scene, id);
@@ -184,7 +190,10 @@ it("sizes thermal bodies by their volume and colours those that have a temperatu
   const colour = (id: string) => scene.materials.find(material => material.id === id)?.baseColor;
   expect(colour("t_small")).toEqual([...colourRamp[0]!, 1]);
   expect(colour("t_constructor")).toEqual([0.4, 0.4, 0.4, 1]);
-  expect(Object.keys(thermalBodyColours(cups, { small: 20 }, [20, 80]))).toEqual(["v_body_small"]);
+  const { v_heater_on, v_heater_off, ...bodies } = thermalColours(cups, report);
+  expect(Object.keys(bodies)).toEqual(["v_body_small"]);
+  expect(v_heater_on).not.toEqual(v_heater_off);
+  expect(find(scene, "v_heater_on").material).not.toBe(find(scene, "v_heater_off").material);
 });
 
 const bench: OpticsDesign = {

@@ -27,7 +27,7 @@ import { renderScaleLegend } from "../scaleLegend.ts";
 import { rounded, threeDigits } from "../words.ts";
 import { experimentStopTime, TemperatureTrace, thermalChart, thermalChartBodies } from "./chart.ts";
 import { HeatBoard, type HeatWords } from "./heatBoard.ts";
-import { thermalBodyColours, thermalScene } from "./scene.ts";
+import { thermalColours, thermalScene } from "./scene.ts";
 import {
   linkHint,
   type ThermalNamer,
@@ -226,7 +226,7 @@ export class ThermalPanel
     if (legend) renderScaleLegend(legend, shown?.scale, this.lang, temperatureScaleFormat);
     const view = this.ui.hostApi?.view();
     if (shown && view) {
-      view.setColors(thermalBodyColours(this.ed.design, shown.temperatures, shown.scale));
+      view.setColors(thermalColours(this.ed.design, shown));
     } else if (this.coloured) this.ui.sceneChanged?.();
     this.coloured = shown !== null && view !== undefined;
   }

@@ -34,15 +34,22 @@ const spacing = 0.45;
 const leastOfLiquids = 3500;
 const grey: Rgb = [0.6, 0.62, 0.65];
 
+/** A heater that works, and one that is off. */
+const [hot, idle]: [Rgb, Rgb] = [
+  [0.75, 0.15, 0.1],
+  [0.45, 0.47, 0.5],
+];
+
 const materials = [
   surface("table", [0.33, 0.36, 0.4], 0, 0.9),
-  surface("heater", [0.75, 0.15, 0.1], 0.2, 0.5),
+  surface("heater_on", hot, 0.2, 0.5),
+  surface("heater_off", idle, 0.2, 0.5),
   surface("sensor", [0.12, 0.13, 0.15], 0.6, 0.3),
   surface("air", [0.62, 0.8, 0.98], 0, 0.9, 0.12),
 ];
 
 /** The parts of a report that the scene uses. */
-type Temperatures = Pick<ThermalReport, "temperatures" | "scale">;
+type Temperatures = Pick<ThermalReport, "temperatures" | "heaters" | "scale">;
 
 /** Draws the network on a table. With a report the bodies are coloured by temperature. */
 export function thermalScene(
@@ -75,9 +82,7 @@ export function thermalScene(
     depth: (y1 - y0) * spacing + footprint + 1.6,
   };
 
-  const colours = report?.scale
-    ? thermalBodyColours(design, report.temperatures, report.scale)
-    : undefined;
+  const colours = report?.scale ? thermalColours(design, report) : undefined;
   const bodyColour = ({ id, material }: ThermalBody): Rgb =>
     entryOf(colours, `v_body_${id}`) ?? kinds.get(material)?.color ?? grey;
 
@@ -131,13 +136,14 @@ export function thermalScene(
     return [solid(`v_link_${id}`, shellMaterial(link), shape, position)];
   };
 
-  const heaterParts = ({ id, body }: ThermalHeater): ResolvedVisual[] => {
+  const heaterParts = ({ id, body, power }: ThermalHeater): ResolvedVisual[] => {
     const place = places.get(body);
     if (!place) return [];
     const [width, , depth] = sizeOf(body);
     // wide enough to be seen under the body and its covers
     const plate = box(1.25 * width, 0.024, 1.25 * depth);
-    return [solid(`v_heater_${id}`, "heater", plate, [place.x, 0.012, place.z])];
+    const material = (entryOf(report?.heaters, id) ?? power) > 0 ? "heater_on" : "heater_off";
+    return [solid(`v_heater_${id}`, material, plate, [place.x, 0.012, place.z])];
   };
 
   const sensorParts = ({ id, body }: ThermalSensor): ResolvedVisual[] => {
@@ -204,17 +210,17 @@ export function thermalBodySizes(
   );
 }
 
-/** Returns the temperature colours by visual, to recolour a loaded scene. */
-export function thermalBodyColours(
-  design: ThermalDesign,
-  temperatures: ThermalReport["temperatures"],
-  [lowest, highest]: readonly [number, number],
+/** Returns the colours of the bodies and heaters by visual, to recolour a loaded scene. */
+export function thermalColours(
+  { bodies, heaters = [] }: ThermalDesign,
+  { temperatures, heaters: powers, scale: [lowest, highest] }: Temperatures,
 ): Record<string, Rgb> {
-  return Object.fromEntries(
-    design.bodies.flatMap(({ id }) => {
+  return Object.fromEntries([
+    ...bodies.flatMap(({ id }) => {
       const temperature = entryOf(temperatures, id);
       if (temperature === undefined) return [];
       return [[`v_body_${id}`, rampColour(temperature, lowest, highest)]];
     }),
-  );
+    ...heaters.map(({ id }) => [`v_heater_${id}`, (entryOf(powers, id) ?? 0) > 0 ? hot : idle]),
+  ]);
 }
