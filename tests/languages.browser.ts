@@ -65,6 +65,10 @@ test("a teacher begins a lesson in Arabic", async ({ page }) => {
   await page.goto("/studio.html?lang=ar");
   await expect(page.getByRole("heading", { level: 1, name: texts.startTitle! })).toBeVisible();
   await expectAccessible(page, "chooser");
+  await page.locator("#sLang").click();
+  // the address asked for it, whatever the device speaks
+  await expect(page.locator(".langopt[aria-pressed=true]")).toHaveAttribute("data-choice", "ar");
+  await page.locator("#langDone").click();
   await page.locator("#sNewThermal").click();
   await page.locator("#nav_experiment").click();
   await page.locator("#addCase").click();

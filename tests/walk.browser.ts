@@ -2,11 +2,14 @@ import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expect, hook, lessonOpen, runState, test } from "./page.ts";
 
-// In every window, from a phone's to a desk's that is zoomed in far, a learner can see the drawing, read
-// its texts and reach each tab and command, before a run, after it and after a Reset.
+// In every window, from a phone's to a desk's that is zoomed in far, and with very large letters, a learner
+// can see the drawing, read its texts and reach each tab and command, before a run, after it and after a
+// Reset.
 // `WALK=all npx playwright test tests/walk.browser.ts` goes through all lessons, in both languages.
 
-const sizes = [
+/** Width and height; the browser's letters, where they aren't the usual ones. */
+const sizes: [number, number, letters?: number][] = [
+  [390, 750, 32],
   [853, 593],
   [427, 297],
   [320, 223],
@@ -14,7 +17,7 @@ const sizes = [
   [768, 1024],
   [1024, 768],
   [1366, 768],
-] as const;
+];
 
 const oneOfEachEditor = [
   ...["circuit-basics", "four-bar", "smart-alarm", "pcb-first-board", "structures-bridge"],
@@ -92,8 +95,10 @@ const shownSide = (page: Page) =>
 
 /** Looks at the page in windows of all sizes. */
 async function look(page: Page, place: string): Promise<void> {
-  for (const [width, height] of sizes) {
-    const window = `${place}, ${width} × ${height}`;
+  const browser = await page.context().newCDPSession(page);
+  for (const [width, height, letters = 16] of sizes) {
+    const window = `${place}, ${width} × ${height}, letters of ${letters}`;
+    await browser.send("Page.setFontSizes", { fontSizes: { standard: letters } });
     await page.setViewportSize({ width, height });
     await expect
       .poll(() => shownSide(page), { timeout: 5000, message: window })

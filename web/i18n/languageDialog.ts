@@ -21,7 +21,7 @@ export interface LanguageDialogOptions {
   /** The texts whose translation status the entries show. */
   namespace: "lab" | "studio";
   lang(): string;
-  /** The stored choice: `auto` or a tag. */
+  /** The choice that the page follows: `auto` or a tag. */
   choice(): string;
   /** Saves the choice and shows the page in it. */
   choose(choice: string): Promise<void>;

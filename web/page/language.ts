@@ -40,7 +40,12 @@ export function wireLanguageButton(
     // a slow language must not replace the one chosen after it
     if (latest()) show(tag, loaded);
   };
+  const choice = () => {
+    const kept = readLanguageChoice();
+    // the page's address may have asked for another language
+    return resolveLanguage(kept) === options.lang() ? kept : options.lang();
+  };
   opener.addEventListener("click", () =>
-    openLanguageDialog({ ...options, choice: readLanguageChoice, choose, opener }),
+    openLanguageDialog({ ...options, choice, choose, opener }),
   );
 }
