@@ -83,8 +83,12 @@ test("remembers which shown texts are foreign to the page", () => {
   expect(textOrigin("Stop")).toEqual({ lang: "en-GB", kind: "content" });
   expect(textOrigin("Стоп")).toBeUndefined();
 
+  // the page keeps "5 W" on one line, by other marks than the text was recorded with
+  recordTextOrigin("Lamp, 5 W", "en");
+  expect(textOrigin("Lamp, 5\u00a0W")).toBeDefined();
+
   // The registry holds 4000 texts; the one used last stays longest.
-  for (let i = 0; i < 3998; i++) recordTextOrigin(`text ${i}`, "en");
+  for (let i = 0; i < 3997; i++) recordTextOrigin(`text ${i}`, "en");
   recordTextOrigin("Stop", "en");
   recordTextOrigin("one more", "en");
   expect(textOrigin("PI")).toBeUndefined();

@@ -6,6 +6,7 @@ import {
   primaryLanguage,
 } from "./languageTags.ts";
 import { type InterfaceLocale, type TranslationStatus, tableText } from "./localeTables.ts";
+import { wholeQuantities } from "./quantities.ts";
 
 export type TextParameters = Readonly<Record<string, string | number>>;
 
@@ -208,7 +209,7 @@ export function recordTextOrigin(
   lang: string,
   kind: TextOriginKind = "fallback",
 ): void {
-  const text = shown.trim();
+  const text = wholeQuantities(shown.trim());
   if (text === "") return;
   const held = origins.get(text);
   const keep =
@@ -230,7 +231,7 @@ export function markContentTexts(pairs: Iterable<readonly [text: string, lang: s
 }
 
 export function textOrigin(text: string): TextOriginEntry | undefined {
-  return origins.get(text.trim());
+  return origins.get(wholeQuantities(text.trim()));
 }
 
 export function hasTextOrigins(): boolean {

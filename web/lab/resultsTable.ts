@@ -94,7 +94,9 @@ function resultRows(app: LabApp): ResultRow[] | undefined {
 function resultLines(): string[] {
   const card = byId("bResults");
   const items = Array.from(card.querySelectorAll("li, p"), item => item.textContent ?? "");
-  const trimmed = (lines: string[]) => lines.map(line => line.trim()).filter(line => line !== "");
+  // a spreadsheet gets plain spaces, and none of the marks that keep the page's lines whole
+  const plain = (line: string) => line.replaceAll("\u2060", "").replace(/\s/g, " ").trim();
+  const trimmed = (lines: string[]) => lines.map(plain).filter(line => line !== "");
   const lines = trimmed(items);
   // biome-ignore lint/performance/useDomNodeTextContent: a card without paragraphs has its lines only as they are laid out
   return lines.length > 0 ? lines : trimmed(card.innerText.split("\n"));

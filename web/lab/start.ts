@@ -3,6 +3,7 @@ import { startLanguage } from "../i18n/languageChoice.ts";
 import { labBasePath } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { announceReady } from "../page/previewMessages.ts";
+import { watchQuantities } from "../page/wholeQuantities.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import {
@@ -35,6 +36,7 @@ import { answersChanged } from "./stage.ts";
 export async function start(app: LabApp): Promise<void> {
   const query = new URLSearchParams(location.search);
   watchTextLanguage(document.body);
+  watchQuantities(document.body);
   installWebPlatform();
   app.lang = startLanguage(query.get("lang"));
   app.arriving = lessonNamed();

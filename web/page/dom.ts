@@ -1,3 +1,5 @@
+import { wholeQuantities } from "../i18n/quantities.ts";
+
 /** Returns the page's element of that id. The markup must have it. */
 export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type {
   const element = document.getElementById(id);
@@ -30,8 +32,13 @@ export const isSecondPress = (first: Tap | undefined, { x, y, time }: Tap): bool
 // The panel is watched for changes and refreshed on every frame of a run, so nothing is written
 // that already stands there.
 
-export function setText(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
+export function setText(element: Element, text: string): void {
+  if (!showsText(element, text)) element.textContent = text;
+}
+
+/** Whether the element has that text, as it was written or as the page keeps its quantities whole. */
+export function showsText({ textContent }: Element, text: string): boolean {
+  return textContent === text || textContent === wholeQuantities(text);
 }
 
 export function setHidden(element: HTMLElement, hidden: boolean): void {

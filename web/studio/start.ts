@@ -2,6 +2,7 @@ import { studioTexts } from "../i18n/studioTexts.ts";
 import { endTyping } from "../page/dom.ts";
 import { announceReady, isFrom } from "../page/previewMessages.ts";
 import { takeSentTexts } from "../page/previewTexts.ts";
+import { watchQuantities } from "../page/wholeQuantities.ts";
 import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import { StudioApp } from "./app.ts";
 import { wire } from "./controls.ts";
@@ -36,6 +37,7 @@ export async function start({ store, textsPreview, lang }: StudioStart): Promise
     if (!isKept()) event.preventDefault();
   });
   watchTextLanguage(document.body);
+  watchQuantities(document.body);
   const bar = document.querySelector<HTMLElement>(".sbar")!;
   new ResizeObserver(() => {
     document.documentElement.style.setProperty("--sbar-h", `${bar.offsetHeight}px`);

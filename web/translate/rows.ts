@@ -141,7 +141,7 @@ export class Rows {
     return html`<li class="wrow" data-key=${key}
       data-state=${failed ? "error" : translated ? "done" : "empty"}
       ><code class="wkey" translate="no">${key}</code
-      ><p class="wsrc" id="src_${key}" lang=${subjectSourceLanguage(subject)} dir="auto">${source}</p
+      ><p class="wsrc" id="src_${key}" data-as-written lang=${subjectSourceLanguage(subject)} dir="auto">${source}</p
       >${
         names.length > 0
           ? html`<p class="wkeep">${app.text("tw_keep", { list: names.join(" ") })}</p>`

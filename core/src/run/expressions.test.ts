@@ -106,6 +106,17 @@ describe("lesson expressions", () => {
     ]);
   });
 
+  test("a measurement keeps the decimals that it is asked to, but no useless zeros", () => {
+    const values = { t: { expr: { measure: "t" }, digits: 0 } };
+    const timed: LessonDocument = { ...lesson, explanations: [{ id: "a", textKey: "a", values }] };
+    const told = (t: number, decimals: number) => {
+      const measureDecimals = new Map([["t", decimals]]);
+      const context = { params: {}, measures: { t }, measureDecimals };
+      return explanationTexts(timed, "finished", context, () => "{t} s");
+    };
+    expect([told(2.52, 0), told(2.52, 1), told(4.02, 1)].flat()).toEqual(["3 s", "2.5 s", "4 s"]);
+  });
+
   test("a text of a thousand placeholders reads a large expression once", () => {
     let walks = 0;
     const large: LessonExpression = {

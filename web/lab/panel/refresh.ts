@@ -1,5 +1,6 @@
 import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
+import { wholeQuantities } from "../../i18n/quantities.ts";
 import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
 import { setButtonLabel } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
@@ -118,7 +119,7 @@ function refreshCards(app: LabApp): void {
 }
 
 function hasText(element: HTMLElement, text: string): boolean {
-  return element.textContent?.includes(text) ?? false;
+  return wholeQuantities(element.textContent ?? "").includes(wholeQuantities(text));
 }
 
 /** Draws attention to the results when a run has just ended. */

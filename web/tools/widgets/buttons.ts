@@ -1,4 +1,4 @@
-import { byId } from "../../page/dom.ts";
+import { byId, setText } from "../../page/dom.ts";
 import { type IconName, makeIcon } from "./icons.ts";
 
 export interface ButtonOptions {
@@ -53,7 +53,7 @@ export function withIcon<T extends Element>(element: T, icon: IconName): T {
 export function setButtonLabel(element: Element | null | undefined, text: string): void {
   if (!element) return;
   const label = childOf(element, ".lbl, .visually-hidden") ?? element;
-  if (label.textContent !== text) label.textContent = text;
+  setText(label, text);
   if (label !== element && element.classList.contains("icon")) setAttribute(element, "title", text);
 }
 

@@ -1,3 +1,4 @@
+import { showsText } from "../../page/dom.ts";
 import { makeButton } from "./buttons.ts";
 import { type IconName, makeIcon } from "./icons.ts";
 
@@ -47,9 +48,8 @@ export function showToast(
 
   const toasts = toastContainer();
   const latest = toasts.lastElementChild;
-  if (latest?.className === toast.className && latest.querySelector(".msg")?.textContent === text) {
-    latest.remove();
-  }
+  const said = latest?.querySelector(".msg");
+  if (latest?.className === toast.className && said && showsText(said, text)) latest.remove();
   toasts.append(toast);
   while (toasts.childElementCount > mostToasts) toasts.firstElementChild?.remove();
   if (ms > 0) setTimeout(() => toast.remove(), ms);

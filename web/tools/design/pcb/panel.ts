@@ -16,7 +16,7 @@ import type { IconDrawing } from "../../widgets/icons.ts";
 import { styleSheet } from "../../widgets/styleSheet.ts";
 import { KindPanel, type ToolChoice } from "../kindPanel.ts";
 import type { DesignPanelHost, PanelResults } from "../panel.ts";
-import { rounded } from "../words.ts";
+import { rounded, threeDigits } from "../words.ts";
 import { PcbBoard, type PcbWords, padSign, shorted } from "./pcbBoard.ts";
 import { PcbEditModel, type Route } from "./pcbEditModel.ts";
 import { pcbScene } from "./scene.ts";
@@ -300,7 +300,8 @@ export class PcbPanel
     // absent or negative without two nets near each other
     const gap = entryOf(values, "min_clearance") ?? -1;
     if (gap >= 0) lines.push(this.text("pcb_minGap", { g: rounded(gap) }));
-    lines.push(this.text("pcb_length", { l: of("trace_length"), v: of("via_count") }));
+    const length = threeDigits(value("trace_length"));
+    lines.push(this.text("pcb_length", { l: length, v: of("via_count") }));
     const issues = state.issues.map(issue => ({
       text: pcbIssueText(
         issue,
