@@ -64,7 +64,8 @@ for (const { name, group, title } of catalog) {
     await page.locator("#btnMore").click();
     await page.locator("#btnFiles").click();
     const results = await download(page, "#prjResults");
-    for (const value of shown) expect(results).toContain(value);
+    // the page keeps a number and its unit on one line, a file has plain spaces
+    for (const value of shown) expect(results).toContain(value.replace("\u00a0", " "));
     expect(JSON.parse(await download(page, "#prjExport")).project.parameters).toEqual(set);
     await page.locator("#filesClose").click();
     await page.locator("#btnSave").click();

@@ -1,4 +1,5 @@
 import type { LogicDocument } from "../../../core/src/documents/logic.ts";
+import type { LogicPart } from "../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
@@ -90,7 +91,11 @@ export class LogicReferenceView extends DiagramFrame<LogicBoardView> implements 
     const value = (signal: string) => logicSignalValue(logic, report, signal);
     if (state === "idle") {
       // before a run only the switches' positions are shown, not the signals
-      for (const part of this.scheme.design.parts) part.initial = value(part.id) === 1 ? 1 : 0;
+      const { design } = this.scheme;
+      const parts = design.parts.map(
+        (part): LogicPart => ({ ...part, initial: value(part.id) === 1 ? 1 : 0 }),
+      );
+      editor.model.replaceDesign({ ...design, parts });
     }
     editor.setSignals(
       state === "idle" || !report

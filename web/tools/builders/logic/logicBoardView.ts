@@ -6,7 +6,6 @@ import {
   logicPartSize,
   logicPortOffsets,
   logicPortPosition,
-  snapLogicPart,
 } from "../../../../core/src/builders/logic/geometry.ts";
 import { logicPartPorts, logicPartType } from "../../../../core/src/builders/logic/offer.ts";
 import type {
@@ -121,13 +120,11 @@ export class LogicBoardView extends BoardView {
     const marked = [...issues.parts, ...issues.ports].join();
     if (marked === [...parts, ...ports].join()) return;
     this.issues = { parts: new Set(parts), ports: new Set(ports) };
-    this.version++;
     this.drawSoon();
   }
 
   setSignals(signals: SignalReader | null): void {
     this.signals = new ShownSignals(this.model, signals);
-    this.version++;
     this.drawSoon();
   }
 
@@ -162,7 +159,7 @@ export class LogicBoardView extends BoardView {
     const { x, y, width: w, height: h } = sheet;
 
     const labels = this.layout.labelsAt(this.letters);
-    // an edit or a step of a drag draws only what it touches
+    // an edit, a step of a drag or a tick of the run draws only what it touches
     const ways = new Map(wires.map(wire => [wire.id, this.layout.route(wire).join(" ")]));
     const parts = this.layout.parts().map(drawn => {
       const { part, type } = drawn;
@@ -171,7 +168,8 @@ export class LogicBoardView extends BoardView {
         this.model.wiresAt(portRef(part.id, port)),
       );
       const isSelected = selected?.id === part.id;
-      const shown = [this.version, part, isSelected, pending, reconnect, ...joined];
+      const marks = this.marksOf(drawn);
+      const shown = [this.version, part, isSelected, pending, reconnect, marks, ...joined];
       return { drawn, shown, ways: joined.map(({ id }) => ways.get(id)) };
     });
     const partId = ({ drawn }: (typeof parts)[number]) => drawn.part.id;
@@ -185,7 +183,8 @@ export class LogicBoardView extends BoardView {
         ${this.drawLanding()}
         ${drawEach(wires, wire => {
           const way = ways.get(wire.id) ?? "";
-          const marks = [selected?.id === wire.id, reconnect?.wire === wire.id];
+          const bit = bitClass(this.signals.inWire(wire));
+          const marks = [selected?.id === wire.id, reconnect?.wire === wire.id, bit];
           return drawChanged(wire, [this.version, way, ...marks], () => this.drawWire(wire, way));
         })}
         ${repeat(parts, partId, ({ drawn, shown, ways }) =>
@@ -213,6 +212,21 @@ export class LogicBoardView extends BoardView {
   /** Draws the wire or the part that follows the pointer. */
   private drawPointer(): void {
     render(svg`${this.drawGhost()}${this.drawBand()}`, this.layers.get("pointer")!);
+  }
+
+  /** Everything that the circuit's signals and faults change in the look of a part and its ports. */
+  private marksOf(drawn: DrawnPart): string {
+    const { signals, issues } = this;
+    const { part, type } = drawn;
+    const { id } = part;
+    const ports = logicPartPorts(type, part);
+    return [
+      ...[signals.atPart(drawn), signals.lacks(id), signals.flashes(id), issues.parts.has(id)],
+      ...[...ports.in, ...ports.out].flatMap(port => [
+        signals.atPort(portRef(id, port)),
+        issues.ports.has(`${id}.${port}`),
+      ]),
+    ].join();
   }
 
   private drawWire(wire: LogicDesignWire, points: string) {
@@ -248,8 +262,8 @@ export class LogicBoardView extends BoardView {
     const cls = classes(`lpart t-${type}`, bitClass(value), {
       selected: selected?.kind === "part" && selected.id === id,
       issue: this.issues.parts.has(id),
-      flash: this.signals.reader?.flashes.has(id),
-      unknown: this.signals.reader && !this.signals.knows(id),
+      flash: this.signals.flashes(id),
+      unknown: this.signals.lacks(id),
     });
     const leads = [...logicPortOffsets(type, part)].map(([port, [from, along]]) => {
       const edge = inputs.includes(port) ? -width / 2 : width / 2;
@@ -322,7 +336,7 @@ export class LogicBoardView extends BoardView {
     const item = model.placing === null ? undefined : model.offer.byId.get(model.placing);
     if (!pointer || !item) return nothing;
     const part = newLogicPart("", item);
-    Object.assign(part, snapLogicPart(model.spec, item.type, part, ...pointer));
+    Object.assign(part, model.freePlace(item.type, part, ...pointer));
     return svg`<g class="ghost">
       ${this.outline(part, item.type, "lbody")}
       <g transform="translate(${part.x} ${part.y})">

@@ -55,6 +55,28 @@ const wires = (model: LogicEditModel) =>
   model.design.wires.map(({ from, to }) => `${from.part}.${from.port}-${to.part}.${to.port}`);
 
 describe("a logic circuit under edit", () => {
+  it("puts no part on another, and opens a design in which one lies there", () => {
+    const model = newModel();
+    for (const item of ["and", "and", "lamp"]) {
+      model.choosePalette(item);
+      model.placeAt(8, 6);
+    }
+    const places = () => model.design.parts.map(({ x, y }) => [x, y]);
+    expect(places()).toEqual([
+      [8, 6],
+      [8, 3.5],
+      [8, 8],
+    ]);
+    model.beginDrag();
+    model.dragTo("lamp1", 8, 3.6);
+    model.endDrag();
+    expect(places()[2]).toEqual([8, 1.5]);
+
+    const stored = structuredClone(model.design) as LogicDesign;
+    Object.assign(stored.parts[1]!, { x: 8, y: 6 });
+    expect(newModel({}, stored).design).toEqual(stored);
+  });
+
   it("places parts from the palette on the board, as many as there are", () => {
     const model = newModel();
     expect(model.choosePalette("xor")).toBe("not_allowed"); // the engine has none

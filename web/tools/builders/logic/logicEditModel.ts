@@ -1,4 +1,4 @@
-import { snapLogicPart } from "../../../../core/src/builders/logic/geometry.ts";
+import { logicHalfExtents, snapLogicPart } from "../../../../core/src/builders/logic/geometry.ts";
 import {
   hasInputCount,
   type LogicOffer,
@@ -47,6 +47,8 @@ export interface PortTapResult {
   refusal?: LogicRefusal;
   selectedWire?: string;
 }
+
+const aside = 6; // board units that a part may give way to others
 
 export const sameLogicPort = (a: LogicPortRef | null, b: LogicPortRef | null) =>
   a !== null && b !== null && a.part === b.part && a.port === b.port;
@@ -177,12 +179,45 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     }
     const id = this.nextId(entry.id.replace(/[^a-z0-9]/g, "") || "p");
     const part = newLogicPart(id, entry);
-    Object.assign(part, snapLogicPart(this.spec, entry.type, part, x, y));
+    Object.assign(part, this.freePlace(entry.type, part, x, y));
     if (!this.commit(({ parts }) => parts.push(part))) return { id: null, refusal: "board_edge" };
     this.placing = null;
     this.selected = { kind: "part", id };
     this.emit();
     return { id, refusal: null };
+  }
+
+  /**
+   * The place closest to a point at which a part and its ports lie on no other part. Where all is taken
+   * it is the closest one: a crowded board can still be built on.
+   */
+  freePlace(type: LogicPartType, part: LogicPart, x: number, y: number): { x: number; y: number } {
+    const half = logicHalfExtents(type, part);
+    const taken = this.design.parts.flatMap(other => {
+      const otherType = logicPartType(this.offer, other);
+      if (other.id === part.id || !otherType) return [];
+      const room = logicHalfExtents(otherType, other);
+      return [{ x: other.x, y: other.y, width: half.x + room.x, height: half.y + room.y }];
+    });
+    const isFree = (place: { x: number; y: number }) =>
+      taken.every(
+        other =>
+          Math.abs(place.x - other.x) > other.width || Math.abs(place.y - other.y) > other.height,
+      );
+    const closest = snapLogicPart(this.spec, type, part, x, y);
+    if (isFree(closest)) return closest;
+    let found = closest;
+    let least = Number.POSITIVE_INFINITY;
+    for (let dx = -aside; dx <= aside; dx += 0.5) {
+      for (let dy = -aside; dy <= aside; dy += 0.5) {
+        const place = snapLogicPart(this.spec, type, part, closest.x + dx, closest.y + dy);
+        const distance = Math.hypot(place.x - x, place.y - y);
+        if (distance >= least || !isFree(place)) continue;
+        found = place;
+        least = distance;
+      }
+    }
+    return found;
   }
 
   // Changing parts
@@ -266,7 +301,7 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
     const part = this.part(id);
     const type = this.typeOf(id);
     if (!part || !type || !this.dragging) return;
-    const place = snapLogicPart(this.spec, type, part, x, y);
+    const place = this.freePlace(type, part, x, y);
     if (place.x === part.x && place.y === part.y) return;
     this.dragStep(({ parts }) => Object.assign(parts.find(moved => moved.id === id)!, place));
   }

@@ -52,12 +52,17 @@ export class ShownSignals {
     readonly reader: SignalReader | null,
   ) {}
 
-  knows(part: string): boolean {
-    return this.reader?.known.has(part) ?? false;
+  /** Whether signals are shown, and the part isn't in the circuit that they come from. */
+  lacks(part: string): boolean {
+    return this.reader !== null && !this.reader.known.has(part);
+  }
+
+  flashes(part: string): boolean {
+    return this.reader?.flashes.has(part) ?? false;
   }
 
   private of(part: string, port?: string): number {
-    if (!this.reader || !this.knows(part)) return Number.NaN;
+    if (!this.reader || this.lacks(part)) return Number.NaN;
     return this.reader.value(port === undefined ? part : `${part}.${port}`);
   }
 
