@@ -62,6 +62,13 @@ test("a circuit goes from the author's hand to the learner's", async ({ page }) 
   await openSection(page, "examples");
   await page.locator("#addExample").click();
   await board.build(inSeries(1000, 2000));
+  await openSection(page, "experiment");
+  const drawn = await board.design();
+  await page.locator("#copyCircuit").selectOption("ex1");
+  await expect.poll(async () => (await board.design()).parts).toHaveLength(3);
+  await board.at("tUndo").click();
+  await expect.poll(() => board.design()).toEqual(drawn);
+
   await openSection(page, "challenges");
   await page.locator("#addChallenge").click();
   await page.locator('[data-k="fill_0"]').selectOption("ex1");

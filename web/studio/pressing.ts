@@ -24,10 +24,20 @@ export class Pressing {
     for (const name of ["pointerup", "mouseup"]) {
       addEventListener(name, () => setTimeout(end), options);
     }
+    let pressed: Element | null = null;
     addEventListener(
       "click",
-      // a check box has its new state already, which the form doesn't know yet
-      ({ target }) => target instanceof HTMLInputElement || end(),
+      event => {
+        const { target, detail } = event;
+        const button = (target as Element).closest("button");
+        const isMeant = detail < 2 || !button || button === pressed;
+        pressed = button;
+        // a check box has its new state already, which the form doesn't know yet
+        if (target instanceof HTMLInputElement) return;
+        // a double click isn't meant for the button that its first press has brought under the pointer
+        if (isMeant) end();
+        else event.stopImmediatePropagation();
+      },
       options,
     );
     addEventListener("pointercancel", end, options);

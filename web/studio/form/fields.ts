@@ -295,6 +295,13 @@ export const addButton = (form: FormContext, options: Omit<ButtonOptions, "icon"
     },
   });
 
+/** "Undo", where something was that its author may want back. */
+export const backButton = (form: FormContext, run: () => void) =>
+  button(form, {
+    label: form.text("undo"),
+    ...{ icon: "undo", className: "small undo", run },
+  });
+
 export function removeButton(
   form: FormContext,
   { run, k, id, label = form.text("remove") }: Omit<ButtonOptions, "label"> & { label?: string },
@@ -302,7 +309,10 @@ export function removeButton(
   return html`<button type="button" class="btn small danger icon" id=${id ?? nothing}
     data-k=${k ?? nothing} title=${label} aria-label=${label} @click=${({
       currentTarget,
-    }: Event) => {
+      detail,
+    }: MouseEvent) => {
+      // a double click means one press, and the button may be the next thing's by now
+      if (detail > 1) return;
       focusNext(form, currentTarget as HTMLElement);
       run();
       form.changed();

@@ -4,7 +4,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { firstFreeId } from "../model/values.ts";
 import type { FormContext } from "./context.ts";
-import { button, removeButton } from "./fields.ts";
+import { backButton, removeButton } from "./fields.ts";
 import { focusAdded, focusMoved } from "./focus.ts";
 
 /** A thing that was taken out of a list, with all that its author wrote in it. */
@@ -59,8 +59,7 @@ export function undoButton(list: readonly object[]): unknown {
     focusAdded(form);
     giveBack(list as { id?: string }[], gap);
   };
-  const label = form.text("undo");
-  return keyed(gap, button(form, { label, icon: "undo", className: "small undo", run }));
+  return keyed(gap, backButton(form, run));
 }
 
 function giveBack(list: { id?: string }[], gap: Removed): void {

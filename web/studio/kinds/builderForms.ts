@@ -108,9 +108,15 @@ export function startChoice<Design>(
           ? [...rows, { value: "own", text: form.text("kStartOwn") }]
           : rows,
       set: chosen => {
-        if (shown === "own") ownStarts.set(builder, builder.start);
-        const own = chosen === "own" ? (ownStarts.get(builder) as Design | undefined) : undefined;
-        builder.start = own ?? offers[chosen]?.make() ?? null;
+        if (shown === "own") ownStarts.set(builder, start);
+        const own = ownStarts.get(builder) as (Design & object) | undefined;
+        const next = ((chosen === "own" && own) || offers[chosen]?.make()) ?? null;
+        const drawn = start ?? own;
+        if (next && drawn) {
+          // the drawing can go back to the start that it had, even if there was none meanwhile
+          builder.start = drawn;
+          form.afterDrawing(() => form.panels.replace("start", next));
+        } else builder.start = next;
       },
     })}
     ${start ? panel(start) : nothing}`,
@@ -193,6 +199,9 @@ export function challengeCards<Challenge extends ChallengeTexts>(
     }`;
 }
 
+/** The key of the drawing with the author's own solution. */
+export const solutionKey = (challenge: string) => `sol_${challenge}`;
+
 export interface ChallengesOptions<Challenge> extends Omit<ChallengeCards<Challenge>, "section"> {
   kind: "kin" | "logic";
   /** The author's own solution under edit, and the key of the sentence that explains it. */
@@ -268,7 +277,12 @@ function verdict<Challenge extends BuilderChallengeDraft<unknown>>(
         : button(form, {
             label: form.text("eSolutionReset"),
             k: `sreset_${index}`,
-            run: () => (challenge.solution = begun),
+            run: () =>
+              form.panels.replace(
+                solutionKey(challenge.id),
+                begun as object,
+                `${form.text("eSolutionReset")}?`,
+              ),
           })
     }`;
 }

@@ -58,22 +58,26 @@ export function designChallenges(form: FormContext, lesson: DesignLesson, tools:
       most: mostChallenges,
       words: key => form.text(keyOfKind(lesson.kind, key)),
       make: id => ({ id, title: {}, text: {}, hint: {}, goals: [], solution: begun() }),
-      proof: (challenge, n) => html`${goals(form, lesson, challenge, n)}
-        ${field(
-          form,
-          { label: form.text("eSolution"), where: at("editor", "solution", n) },
-          html`${verdict(form, lesson, challenge)}
-            ${designPanel(form, tools, {
-              key: `solution:${challenge.id}`,
-              design: challenge.solution,
-              set: changed => (challenge.solution = changed),
-            })}
-            ${button(form, {
-              label: form.text("eSolutionReset"),
-              k: `sreset_${n}`,
-              run: () => (challenge.solution = begun()),
-            })}`,
-        )}`,
+      proof: (challenge, n) => {
+        const key = `solution:${challenge.id}`;
+        const again = form.text("eSolutionReset");
+        return html`${goals(form, lesson, challenge, n)}
+          ${field(
+            form,
+            { label: form.text("eSolution"), where: at("editor", "solution", n) },
+            html`${verdict(form, lesson, challenge)}
+              ${designPanel(form, tools, {
+                key,
+                design: challenge.solution,
+                set: changed => (challenge.solution = changed),
+              })}
+              ${button(form, {
+                label: again,
+                k: `sreset_${n}`,
+                run: () => form.panels.replace(key, begun(), `${again}?`),
+              })}`,
+          )}`;
+      },
     })}`;
 }
 

@@ -14,7 +14,9 @@ export interface StudioPanel<Design = unknown> {
   readonly root: HTMLElement;
   readonly design: Design;
   /** The design under edit, with its steps to undo; absent where nothing can be edited. */
-  readonly model?: Pick<EditableDesign<Design & object>, "steps" | "resume" | "taken"> | undefined;
+  readonly model?:
+    | Pick<EditableDesign<Design & object>, "steps" | "resume" | "load" | "taken">
+    | undefined;
   /** The lesson around the design, whose texts are shown in the drawing. */
   readonly pack?: LessonPack;
   /** Called after each change of the form: names, the language and the check's report may be new. */
@@ -114,6 +116,18 @@ export class PanelSlots {
 
   get(key: string): StudioPanel | undefined {
     return this.slots.get(key)?.panel;
+  }
+
+  /**
+   * Puts another design into a drawing, as a step that its author can undo. What an editor can't show
+   * it can't bring back either: with a `question`, the author is asked before it goes.
+   */
+  replace(key: string, design: object, question?: string): void {
+    const slot = this.slots.get(key);
+    if (!slot || slot.panel.model?.load(design)) return;
+    if (question !== undefined && !confirm(question)) return;
+    (slot.set as (design: object) => void)(design);
+    this.changed();
   }
 
   /** The panels of one kind by their keys, in the order in which they were made. */

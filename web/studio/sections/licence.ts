@@ -3,7 +3,7 @@ import { live } from "lit-html/directives/live.js";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { faults } from "../form/faults.ts";
-import { licenseTable } from "../model/draft.ts";
+import { licenseTable, type StudioDraft } from "../model/draft.ts";
 import { placeKey } from "../model/issueVisibility.ts";
 
 /** Each licence's terms in a sentence. */
@@ -16,15 +16,21 @@ const allowances: ReadonlyMap<string, StudioKey> = new Map<string, StudioKey>([
 ]);
 const suggested = "CC-BY-4.0";
 
+type Licence = Pick<StudioDraft["info"], "license" | "licenseText">;
+
+/** The licences that opened lessons came with, for when their authors have tried another. */
+const ownLicences = new WeakMap<object, Licence>();
+
 /** Who may reuse the lesson. */
 export function licence(form: FormContext) {
   const { info } = form.draft;
-  // an opened lesson may have a licence of its own
-  const offered = [...new Set([...licenseTable.keys(), info.license])];
+  const { license, licenseText } = info;
+  const isOwn = licenseText !== null || !licenseTable.has(license);
+  const own: Licence | undefined = isOwn ? { license, licenseText } : ownLicences.get(info);
+  const offered = [...new Set([...licenseTable.keys(), ...(own ? [own.license] : [])])];
   const choose = (id: string) => {
-    // the text that was kept belongs to the old licence
-    info.licenseText = null;
-    info.license = id;
+    if (own) ownLicences.set(info, own);
+    Object.assign(info, own?.license === id ? own : { license: id, licenseText: null });
     form.changed();
   };
   const entry = (id: string) => {

@@ -26,7 +26,7 @@ export const board: Section = withBuilder(form => {
       id: "clearInitial",
       label: form.text("clear"),
       disabled: draft.initial.parts.length === 0,
-      run: () => (draft.initial = emptyCircuitDesign()),
+      run: () => form.panels.replace("board", emptyCircuitDesign(), `${form.text("clear")}?`),
     })}`;
 });
 

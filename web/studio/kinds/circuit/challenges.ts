@@ -2,6 +2,7 @@ import { html, nothing } from "lit-html";
 import { builderCatalog, conditions } from "../../form/conditions.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { adder, field } from "../../form/fields.ts";
+import { fill, unfillButton } from "../../form/filling.ts";
 import { solutionFault } from "../../issues/texts.ts";
 import { keyOfKind } from "../../kindTexts.ts";
 import { calculateCircuit } from "../../model/circuit/calculate.ts";
@@ -40,28 +41,29 @@ const writtenByHand = (form: FormContext, index: number) =>
 function solvedWhen(form: FormContext, index: number) {
   const { draft } = form;
   const { examples, challenges } = draft;
+  const list = challenges[index]!.conditions;
   const fillFrom = (id: string) => {
     const example = examples.find(one => one.id === id);
     if (!example) return;
     const spec = circuitBuilderSpec(draft);
     const { metrics, ...failure } = calculateCircuit(example.design, spec, form.registry);
-    if (metrics) challenges[index]!.conditions = conditionsFromCircuit(metrics);
+    if (metrics) fill(list, () => list.splice(0, Infinity, ...conditionsFromCircuit(metrics)));
     else form.tell(() => solutionFault(draft, failure, form.lang), true);
   };
   return conditions(form, {
-    list: challenges[index]!.conditions,
+    list,
     catalog: builderCatalog(form, circuitMetricTable),
     section: "challenges",
     index,
     more:
       examples.length === 0
         ? nothing
-        : adder(form, {
+        : html`${adder(form, {
             label: form.text("fillFrom"),
             k: `fill_${index}`,
             rows: examples.map(({ id }) => ({ value: id, text: exampleName(form, id) })),
             add: fillFrom,
-          }),
+          })}${unfillButton(form, list)}`,
   });
 }
 

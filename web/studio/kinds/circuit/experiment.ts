@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { nameWithValue } from "../../../i18n/languageTags.ts";
 import { adjustables } from "../../form/adjustables.ts";
 import { cases } from "../../form/cases.ts";
 import { at, type FormContext, type Section } from "../../form/context.ts";
@@ -59,9 +60,8 @@ function sources(form: FormContext) {
 }
 
 function reference(form: FormContext, experiment: ElectricalExperiment) {
-  const { draft, engines } = form;
+  const { draft, engines, lang } = form;
   const offered = sources(form);
-  const replace = (design: ElectricalExperiment["design"]) => replaceSubject(draft, design);
   return field(
     form,
     { where: at("experiment", "design"), className: "section" },
@@ -74,7 +74,9 @@ function reference(form: FormContext, experiment: ElectricalExperiment) {
               rows: offered.map(({ id, name }) => ({ value: id, text: name })),
               add: id => {
                 const source = offered.find(one => one.id === id);
-                if (source) replace(structuredClone(source.design));
+                if (!source) return;
+                const question = `${nameWithValue(lang, form.text("refCircuit"), source.name)}?`;
+                form.panels.replace("experiment", source.design, question);
               },
             })
           : nothing
@@ -83,13 +85,16 @@ function reference(form: FormContext, experiment: ElectricalExperiment) {
         key: "experiment",
         task: experimentBoardSpec(draft, engines.get(draft.engine)?.features ?? []),
         design: experiment.design,
-        set: replace,
+        set: design => replaceSubject(draft, design),
         taken: id => isMentioned(draft, id),
       })}`,
   );
 }
 
 const quantities = Object.keys(circuitQuantityUnits) as ElectricalMeasure["quantity"][];
+
+/** What was unticked, with the names that a pack gave it, for when it is ticked again. */
+const unticked = new WeakMap<ElectricalExperiment, ElectricalMeasure[]>();
 
 /** Fields for the measured values of each part of the circuit. */
 function measures(form: FormContext, experiment: ElectricalExperiment) {
@@ -102,8 +107,12 @@ function measures(form: FormContext, experiment: ElectricalExperiment) {
       label: html`<span class="visually-hidden">${name}: ${form.text(`m_${quantity}`)}</span>`,
       checked: measures.some(isThis),
       set: on => {
-        if (on) measures.push({ part, quantity, label: {} });
-        else experiment.measures = measures.filter(measure => !isThis(measure));
+        const before = unticked.get(experiment) ?? [];
+        if (on) measures.push(before.find(isThis) ?? { part, quantity, label: {} });
+        else {
+          unticked.set(experiment, [...measures.filter(isThis), ...before]);
+          experiment.measures = measures.filter(measure => !isThis(measure));
+        }
         pruneDraft(form.draft);
       },
     });

@@ -19,6 +19,7 @@ import {
   removeButton,
   texts,
 } from "../../form/fields.ts";
+import { fill, unfillButton } from "../../form/filling.ts";
 import { eachOf } from "../../form/lists.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
@@ -66,6 +67,7 @@ import {
   furtherSettings,
   keptExamples,
   learnersBuilder,
+  solutionKey,
   startChoice,
 } from "../builderForms.ts";
 import type { KindForms } from "../index.ts";
@@ -186,10 +188,12 @@ function schedule(form: FormContext, lesson: LogicLesson) {
         set: value => (entry.value = value === "1" ? 1 : 0),
       })}
       ${removeButton(form, {
-        run: () => {
-          keepChanges(form.draft, lesson, change => change !== entry);
-          pruneDraft(form.draft);
-        },
+        // what learners set of it goes along, with its words
+        run: () =>
+          fill(lesson, () => {
+            keepChanges(form.draft, lesson, change => change !== entry);
+            pruneDraft(form.draft);
+          }),
       })}
     </div>`;
   };
@@ -201,6 +205,7 @@ function schedule(form: FormContext, lesson: LogicLesson) {
       ${eachOf(schedule, (entry, i) =>
         field(form, { where: at("design", "schedule", i) }, row(entry, i)),
       )}
+      ${unfillButton(form, lesson)}
       ${
         first === undefined
           ? nothing
@@ -310,7 +315,7 @@ function learnersCircuit(form: FormContext, lesson: LogicLesson) {
           })}`,
       solution: challenge =>
         panel(form, {
-          ...{ key: `sol_${challenge.id}`, task, design: challenge.solution, names },
+          ...{ key: solutionKey(challenge.id), task, design: challenge.solution, names },
           set: edited => (challenge.solution = edited),
         }),
       solutionHint: "lSolutionHint",

@@ -3,6 +3,7 @@ import { logicInputTypes, logicOutputTypes } from "../../../../core/src/builders
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { at, type FormContext } from "../../form/context.ts";
 import { addButton, button, choice, field, removeButton } from "../../form/fields.ts";
+import { fill, unfillButton } from "../../form/filling.ts";
 import { eachOf, takeOut } from "../../form/lists.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { learnersPartName, logicBuilderTask } from "../../model/logic/builder.ts";
@@ -72,8 +73,8 @@ export function trials(
             label: form.text("lFill"),
             k: `lfill_${k}`,
             className: "small wrap",
-            run: () => say(fillTrial(lesson, challenge, t, form.registry)),
-          })}
+            run: () => fill(steps, () => say(fillTrial(lesson, challenge, t, form.registry))),
+          })}${unfillButton(form, steps)}
         </div>
       </div>`;
     })}

@@ -12,6 +12,7 @@ import { builderCatalog, conditions } from "../../form/conditions.ts";
 import { at, type FormContext, withLesson } from "../../form/context.ts";
 import { counts } from "../../form/counts.ts";
 import { button, field, howto, numbers } from "../../form/fields.ts";
+import { fill, unfillButton } from "../../form/filling.ts";
 import { measuredExperiment } from "../../form/measures.ts";
 import { checkField } from "../../form/offers.ts";
 import { valueInput } from "../../form/valueInput.ts";
@@ -40,6 +41,7 @@ import {
   furtherSettings,
   keptExamples,
   learnersBuilder,
+  solutionKey,
   startChoice,
 } from "../builderForms.ts";
 import type { KindForms } from "../index.ts";
@@ -179,7 +181,7 @@ function learnersMechanism(form: FormContext) {
       proof: (challenge, index) => goals(form, challenge, index),
       solution: challenge =>
         panel(form, {
-          key: `sol_${challenge.id}`,
+          key: solutionKey(challenge.id),
           task,
           design: challenge.solution,
           set: edited => (challenge.solution = edited),
@@ -313,18 +315,19 @@ function goals(
     more:
       numbered.length === 0
         ? nothing
-        : button(form, {
+        : html`${button(form, {
             label: form.text("kUseSolution"),
             k: `kusesol_${index}`,
             disabled: !values,
-            run: () => {
-              for (const condition of numbered) {
-                const value = entryOf(values ?? {}, condition.metric);
-                if (value !== undefined && Number.isFinite(value)) {
-                  condition.value = Number(value.toPrecision(6));
+            run: () =>
+              fill(list, () => {
+                for (const condition of numbered) {
+                  const value = entryOf(values ?? {}, condition.metric);
+                  if (value !== undefined && Number.isFinite(value)) {
+                    condition.value = Number(value.toPrecision(6));
+                  }
                 }
-              }
-            },
-          }),
+              }),
+          })}${unfillButton(form, list)}`,
   });
 }
