@@ -457,6 +457,59 @@ test("of two pages with the same lesson, the one that only looked goes on with t
   expect(editors.at(-1)?.design).toBe(2);
 });
 
+test.each([
+  ["a design", buildLesson("first"), () => editors.at(-1)!.edit()],
+  ["an experiment", samplePack(), (app: LabApp) => setParam(app, "mass", 3)],
+])(
+  "%s that was changed on a tab's later page is there when the browser shows the earlier one again",
+  async (_, lesson, change) => {
+    vi.stubGlobal("sessionStorage", new TabStorage());
+    const earlier = pagelessLab();
+    await open(earlier.app, lesson);
+    change(earlier.app);
+    await vi.advanceTimersByTimeAsync(5000);
+    const later = pagelessLab(earlier.store);
+    await open(later.app, lesson, { resume: true });
+    change(later.app);
+    keepWork(later.app);
+
+    const following = earlier.app.work.follow();
+    await vi.advanceTimersByTimeAsync(5000);
+    await following;
+    const { app } = pagelessLab(earlier.store);
+    await open(app, lesson, { resume: true });
+    for (const page of [earlier.app, app]) {
+      expect(page.work.changedAt).toBe(later.app.work.changedAt);
+      expect(currentProject(page).builder).toEqual(currentProject(later.app).builder);
+      expect(page.params).toEqual(later.app.params);
+    }
+  },
+);
+
+test("a save that ended with its page is made up for on the next, unless there is a later change", async () => {
+  const kept = new TabStorage();
+  vi.stubGlobal("localStorage", kept);
+  const { app, store } = pagelessLab();
+  const lesson = buildLesson("first");
+  await open(app, lesson);
+  editors[0]!.edit();
+  vi.spyOn(store, "save").mockImplementationOnce(() => new Promise(() => {}));
+  void app.work.flushSave();
+  const left = { ...kept };
+
+  const next = pagelessLab(store);
+  expect(await next.app.work.savedWork()).toBeDefined();
+  await open(next.app, lesson);
+  expect([editors.at(-1)?.design, next.app.work.saves.state]).toEqual([1, "saved"]);
+  editors.at(-1)!.edit();
+  await next.app.work.flushSave();
+
+  Object.assign(kept, left);
+  await open(pagelessLab(store).app, lesson);
+  expect([editors.at(-1)?.design, store.saves.length]).toEqual([2, 2]);
+  expect(Object.keys(kept).filter(key => key.includes("unsaved"))).toEqual([]);
+});
+
 test("of two pages edited at once, the later edit stays, whichever was stored last", async () => {
   const channels: Channel[] = [];
   class Channel {

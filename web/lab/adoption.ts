@@ -9,7 +9,7 @@ import { enterMode, leaveMode, loadStage, uncoverChosen } from "./modes.ts";
 import { addEditors, fetchFactories, findMovable, type OpenLesson } from "./openLesson.ts";
 import { makeLessonRun } from "./running.ts";
 import { loadTranslations } from "./translations.ts";
-import { keepLesson, keepWork } from "./visitWork.ts";
+import { keepAsItIs, keepLesson, keepWork } from "./visitWork.ts";
 
 export interface AdoptOptions {
   bytes?: Uint8Array;
@@ -93,6 +93,7 @@ export async function adopt(
     delete lesson.draw;
     enterMode(app, lesson, "guided");
   }
+  keepAsItIs(app);
   if (app.lang === lang) app.writeLesson();
   else app.translate();
   const { classList } = document.body;

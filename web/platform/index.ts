@@ -32,3 +32,4 @@ export {
 export { SaveTracker } from "./saveTracker.ts";
 export { prepareNativeShell } from "./shellPage.ts";
 export { StorageFault, storageReason } from "./storageFault.ts";
+export { UnsavedTexts } from "./unsavedTexts.ts";
