@@ -102,6 +102,28 @@ for (const { what, key, text, shownAt, name } of roads) {
   });
 }
 
+test("a faulty text is named beside the preview, which shows all others", async ({ page }) => {
+  await openWorkbench(page);
+  await page.locator("[name=wWhat][value=lesson]").check();
+  await expect(page.locator("#wSource")).toBeHidden();
+  await page.locator("#wLessonSel").selectOption(lessonFile);
+  await expect(page.locator("#wSource")).toHaveValue("en");
+  await page.locator("#wTranslators").fill("Amina");
+  await begin(page, "lesson", "ig");
+  // both its value and its markup are wrong
+  await field(page, "note.predict").fill("Bọọlụ <b>");
+  await expect(page.locator("#wProgress")).toContainText("1 of 40 texts translated; 1 with");
+  const lab = page.frameLocator("#wFrame");
+  const told = page.locator("#wDisplayOut");
+  for (const title of ["Free fall", "Odida"]) {
+    if (title === "Odida") await field(page, "pack.title").fill(title);
+    await page.locator("#wPreview").click();
+    await expect(lab.locator("#lessonTitle")).toHaveText(title);
+    await expect(told).toHaveText("Not yet: some texts have an error (note.predict)");
+    await expect(lab.locator(".toast.bad")).toHaveCount(0);
+  }
+});
+
 test("no text is lost, whatever is opened after it and however the page ends", async ({
   context,
   page,
@@ -194,6 +216,7 @@ test("a browser without room says so at once, and a copy keeps the work", async 
   await openWorkbench(page);
   await page.locator("#wResume").setInputFiles(copy);
   await expect(field(page, "title")).toHaveValue("one {x}");
+  await expect(page.locator("#wTarget")).toHaveValue("ig");
   await expect(page.locator("#wSetupMsg")).toHaveText(/^Continued from the file: \d+ texts\.$/);
 });
 

@@ -22,7 +22,7 @@ import { TranslationPreview } from "./preview.ts";
 import { cleanTranslationText } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
 import { Rows } from "./rows.ts";
-import { renderSetup } from "./setup.ts";
+import { chooseTarget, renderSetup } from "./setup.ts";
 import {
   interfaceSubject,
   interfaceTexts,
@@ -242,7 +242,6 @@ export class TranslationWorkbench {
       return;
     }
     const { subject, work, dropped } = resumed;
-    if (subject.kind === "lesson") byId<HTMLSelectElement>("wSource").value = subject.sourceLocale;
     const key = workDraftKey(subject, work.target);
     await recoverWork(key);
     if (!latest()) return;
@@ -251,6 +250,8 @@ export class TranslationWorkbench {
     if (work.translators.length === 0) {
       work.translators = splitNameList(byId<HTMLInputElement>("wTranslators").value);
     }
+    if (subject.kind === "lesson") byId<HTMLSelectElement>("wSource").value = subject.sourceLocale;
+    chooseTarget(work.target);
     const told = dropped.length > 0 ? "tw_resumedDropped" : "tw_resumed";
     this.say(told, { n: work.strings.size, dropped: dropped.length });
     this.openWork(subject, work);

@@ -7,7 +7,7 @@ import type { TranslationWorkbench } from "./app.ts";
 import { findDisplayFaults } from "./displayCheck.ts";
 import { buildExportFile } from "./exportFile.ts";
 import { blockedText } from "./handoff.ts";
-import { checkedText, cleanTranslationText } from "./problems.ts";
+import { cleanTranslationText, faultyKeys, workProgress } from "./problems.ts";
 import type { InterfaceSubject, LessonSubject } from "./subject.ts";
 import type { TranslationWork } from "./work.ts";
 
@@ -73,16 +73,23 @@ export class TranslationPreview {
     this.tell(refusal ?? "");
   }
 
-  /** Returns why the Lab will show the lesson without the translation, if it will. */
+  /** Returns why the translation, or a text of it, will not be seen; empty when all of it will. */
   private sendTranslation(subject: LessonSubject, work: TranslationWork): string {
-    // one text with an error would make the Lab refuse all of them
-    const sound = [...work.strings].filter(([key, text]) =>
-      checkedText(subject, key, text).problems.every(({ level }) => level !== "error"),
-    );
-    const shown = { ...work, strings: new Map(sound) };
-    const { text: translation } = buildExportFile(subject, shown);
-    sendLesson(this.frame, { name: subject.file, bytes: subject.bytes, translation });
-    return blockedText(this.app, subject, shown);
+    // the Lab refuses a translation with a faulty text, and one without any
+    const faulty = faultyKeys(subject, work);
+    const sound = new Map(work.strings);
+    for (const key of faulty) sound.delete(key);
+    const shown = { ...work, strings: sound };
+    sendLesson(this.frame, {
+      name: subject.file,
+      bytes: subject.bytes,
+      ...(workProgress(subject, shown).translated > 0 && {
+        translation: buildExportFile(subject, shown).text,
+      }),
+    });
+    const why = blockedText(this.app, subject, work);
+    // the errors are the last reason
+    return faulty.length > 0 ? `${why} (${shortList(faulty)})` : why;
   }
 
   private async sendInterface(subject: InterfaceSubject, work: TranslationWork): Promise<void> {
@@ -104,7 +111,7 @@ export class TranslationPreview {
     const page = this.frame.contentDocument;
     if (!page) return;
     const { cut, scrolls } = findDisplayFaults(page);
-    const list = [...new Set(cut)].slice(0, 12).join(" · ");
+    const list = shortList(new Set(cut));
     const { dir, lang } = page.documentElement;
     const line = [
       cut.length > 0
@@ -116,6 +123,10 @@ export class TranslationPreview {
     this.tell(line);
     Object.assign(byId("wDisplayOut").dataset, { cut: cut.length, scroll: scrolls });
   }
+}
+
+function shortList(texts: Iterable<string>): string {
+  return [...texts].slice(0, 12).join(" · ");
 }
 
 function previewTable({ namespace }: InterfaceSubject, work: TranslationWork) {

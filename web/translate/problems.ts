@@ -106,9 +106,11 @@ interface CheckedText {
   /** It holds more than blanks. */
   readonly translated: boolean;
   readonly problems: readonly TextProblem[];
+  /** One of the problems is an error. */
+  readonly faulty: boolean;
 }
 
-const untranslated: CheckedText = { text: "", translated: false, problems: [] };
+const untranslated: CheckedText = { text: "", translated: false, problems: [], faulty: false };
 const checkedTexts = new WeakMap<TranslationSubject, Map<string, CheckedText>>();
 
 function checkedTextsOf(subject: TranslationSubject): Map<string, CheckedText> {
@@ -128,10 +130,17 @@ export function checkedText(
   let found = checked.get(key);
   if (found?.text !== text) {
     const translated = cleanTranslationText(text).trim() !== "";
-    found = { text, translated, problems: textProblems(subject, key, text) };
+    const problems = textProblems(subject, key, text);
+    const faulty = problems.some(({ level }) => level === "error");
+    found = { text, translated, problems, faulty };
     checked.set(key, found);
   }
   return found;
+}
+
+/** The keys of the texts that have an error, however many it has. */
+export function faultyKeys(subject: TranslationSubject, { strings }: TranslationWork): string[] {
+  return subjectKeys(subject).filter(key => checkedText(subject, key, strings.get(key)).faulty);
 }
 
 export function workProgress(subject: TranslationSubject, work: TranslationWork): WorkProgress {

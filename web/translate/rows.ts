@@ -8,6 +8,7 @@ import type { TranslationWorkbench } from "./app.ts";
 import {
   checkedText,
   cleanTranslationText,
+  faultyKeys,
   type TextProblem,
   type WorkProgress,
   workProgress,
@@ -88,7 +89,8 @@ export class Rows {
     const { subject, work } = app;
     if (!subject || !work) return;
     const progress = workProgress(subject, work);
-    const { translated: n, total, errors, warnings } = progress;
+    const { translated: n, total, warnings } = progress;
+    const errors = faultyKeys(subject, work).length;
     const lang = languageLabel(app.lang, work.target);
     setText(byId("wProgress"), app.text("tw_progress", { lang, n, total, errors, warnings }));
     const done = byId<HTMLProgressElement>("wDone");
@@ -126,8 +128,7 @@ export class Rows {
     const { app } = this;
     const source = subjectSourceTexts(subject).get(key) ?? "";
     const text = work.strings.get(key) ?? "";
-    const { translated, problems } = checkedText(subject, key, text);
-    const failed = problems.some(({ level }) => level === "error");
+    const { translated, problems, faulty } = checkedText(subject, key, text);
     const names = placeholderNames(source).map(name => `{${name}}`);
     const lines = Math.min(6, Math.max(2, Math.ceil(source.length / 60)));
     const store = (value: string) => {
@@ -139,7 +140,7 @@ export class Rows {
     const leave = (event: Event) =>
       store(cleanTranslationText((event.target as HTMLTextAreaElement).value));
     return html`<li class="wrow" data-key=${key}
-      data-state=${failed ? "error" : translated ? "done" : "empty"}
+      data-state=${faulty ? "error" : translated ? "done" : "empty"}
       ><code class="wkey" translate="no">${key}</code
       ><p class="wsrc" id="src_${key}" data-as-written lang=${subjectSourceLanguage(subject)} dir="auto">${source}</p
       >${

@@ -25,6 +25,8 @@ export function renderSetup(app: TranslationWorkbench): void {
   setText(byId("wLessonName"), forLesson && lesson ? `${title} - ${lesson.file}` : "");
 
   const own = forLesson ? (lesson?.pack.manifest.locales ?? []) : [appSourceLanguage];
+  // a lesson's languages are known when it is chosen
+  byId("wSourceField").hidden = own.length === 0;
   fillList(
     "wSource",
     own.map(tag => option(tag, `${autonymOf(tag)} (${tag})`, tag)),
@@ -46,6 +48,15 @@ export function renderSetup(app: TranslationWorkbench): void {
 /** The field for a tag stands there only for a language that isn't listed. */
 export function showOtherTarget(): void {
   byId("wTargetOther").hidden = byId<HTMLSelectElement>("wTarget").value !== "other";
+}
+
+/** Chooses the language of a work that was opened from a file. */
+export function chooseTarget(tag: string): void {
+  const list = byId<HTMLSelectElement>("wTarget");
+  list.value = tag;
+  if (list.value === tag) return;
+  list.value = "other";
+  byId<HTMLInputElement>("wTargetOther").value = tag;
 }
 
 export function option(value: string, text: string, lang?: string): TemplateResult {
