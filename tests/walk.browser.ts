@@ -142,11 +142,11 @@ for (const lang of languages) {
         const speed = page.locator("#speed");
         if (await speed.isVisible()) await speed.selectOption("300");
         await page.locator("#bStart").click();
-        // a learner's design may be refused, and some runs have no end
+        // a learner's design may be refused, and some runs have no end; one may also end just now
         await expect
           .poll(() => runState(page), { timeout: 3000 })
           .not.toBe("running")
-          .catch(() => page.locator("#bPause").click());
+          .catch(() => page.evaluate(() => document.getElementById("bPause")?.click()));
         await look(page, `${mode}, after a run`);
         const reset = page.locator("#bReset");
         if (await reset.isEnabled()) await reset.click();
