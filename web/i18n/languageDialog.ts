@@ -111,9 +111,12 @@ export function openLanguageDialog(options: LanguageDialogOptions): HTMLDialogEl
   const visibleEntries = () => [...dialog.querySelectorAll<HTMLElement>(".langopt:not([hidden])")];
 
   function leaveSearch(event: KeyboardEvent): void {
-    if (event.key !== "ArrowDown") return;
+    // in Safari an empty search field keeps the Escape key from the dialog
+    const leaves = event.key === "Escape" && (event.target as HTMLInputElement).value === "";
+    if (!leaves && event.key !== "ArrowDown") return;
     event.preventDefault();
-    visibleEntries()[0]?.focus();
+    if (leaves) close();
+    else visibleEntries()[0]?.focus();
   }
 
   function moveInList(event: KeyboardEvent): void {
