@@ -459,8 +459,8 @@ export class DesignEditorHost implements LessonEditor, DesignPanelHost {
       }
       this.showReport();
       this.drawSoon();
-      // the page's own cards tell what a run of this design begins with
-      this.hostApi.refresh?.();
+      // a card of the page's own tells what a run of this design begins with
+      if (this.waiting) this.hostApi.refresh?.();
     };
     go();
   }
