@@ -1,3 +1,4 @@
+import { labText } from "../i18n/labTexts.ts";
 import { byId, setHidden } from "../page/dom.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import type { LabApp } from "./app.ts";
@@ -20,7 +21,12 @@ export async function setMode(app: LabApp, asked: LessonMode): Promise<void> {
   }
   app.writeLesson();
   app.sheet.startOver();
-  await loadStage(app);
+  try {
+    await loadStage(app);
+  } catch (failure) {
+    console.error("a part of the lesson is missing:", failure);
+    app.tell(labText(app.lang, "partMissing"), "warn");
+  }
 }
 
 /** Removes the current mode's drawing and ends its run. */
