@@ -23,8 +23,8 @@ export interface LogicDocument<Value = Bindable> {
   schedule?: LogicEvent<Value>[];
 }
 
-export type LogicComponentType =
-  "input" | "output" | "and" | "or" | "not" | "xor" | "dff" | "clock";
+const componentTypes = ["input", "output", "and", "or", "not", "xor", "dff", "clock"] as const;
+export type LogicComponentType = (typeof componentTypes)[number];
 
 export interface LogicComponent<Value = Bindable> {
   id: string;
@@ -79,7 +79,7 @@ export const logicSchema = documentSchema(
     component: closed(
       {
         id: ref("id"),
-        type: choice("input", "output", "and", "or", "not", "xor", "dff", "clock"),
+        type: choice(...componentTypes),
       },
       {
         nameKey: ref("localeKey"),

@@ -59,7 +59,8 @@ export interface BoardSize {
   height: number;
 }
 
-export type CircuitPartType = "voltage-source" | "resistor" | "switch";
+const circuitPartTypes = ["voltage-source", "resistor", "switch"] as const;
+export type CircuitPartType = (typeof circuitPartTypes)[number];
 
 export interface CircuitPaletteItem {
   type: CircuitPartType;
@@ -139,7 +140,8 @@ export interface WorkingPlane {
   frame: { position: Vector3; rotation?: { eulerDeg: Vector3 } | { quaternion: Quaternion } };
 }
 
-export type MechanismPartType = "support" | "link" | "slider";
+const mechanismPartTypes = ["support", "link", "slider"] as const;
+export type MechanismPartType = (typeof mechanismPartTypes)[number];
 
 export interface MechanismPaletteItem {
   type: MechanismPartType;
@@ -208,18 +210,20 @@ export interface LogicBuilderTask {
 export type LogicOperation =
   "add" | "move" | "rotate" | "delete" | "connect" | "disconnect" | "set";
 
-export type LogicPartType =
-  | "switch"
-  | "button"
-  | "sensor"
-  | "clock"
-  | "and"
-  | "or"
-  | "not"
-  | "xor"
-  | "dff"
-  | "lamp"
-  | "siren";
+const logicPartTypes = [
+  "switch",
+  "button",
+  "sensor",
+  "clock",
+  "and",
+  "or",
+  "not",
+  "xor",
+  "dff",
+  "lamp",
+  "siren",
+] as const;
+export type LogicPartType = (typeof logicPartTypes)[number];
 
 export interface LogicPaletteItem {
   /** The name by which designs and trials refer to parts of this entry. */
@@ -315,7 +319,7 @@ export const builderTaskDefinitions: Members = {
     },
   ),
   paletteItem: closed(
-    { type: choice("voltage-source", "resistor", "switch"), max: integer(1, 12) },
+    { type: choice(...circuitPartTypes), max: integer(1, 12) },
     {
       ...labels,
       value: closed(
@@ -332,7 +336,7 @@ export const builderTaskDefinitions: Members = {
       closed(
         {
           id: designId,
-          type: choice("voltage-source", "resistor", "switch"),
+          type: choice(...circuitPartTypes),
           x: number,
           y: number,
           rot: quarterTurn,
@@ -385,7 +389,7 @@ export const builderTaskDefinitions: Members = {
     { labelKey: key },
   ),
   mechPaletteItem: closed(
-    { type: choice("support", "link", "slider"), max: integer(1, 8) },
+    { type: choice(...mechanismPartTypes), max: integer(1, 8) },
     {
       ...labels,
       length: closed(
@@ -404,7 +408,7 @@ export const builderTaskDefinitions: Members = {
         closed(
           {
             id: designId,
-            type: choice("support", "link", "slider"),
+            type: choice(...mechanismPartTypes),
             x: number,
             y: number,
             angleDeg: number,
@@ -460,19 +464,7 @@ export const builderTaskDefinitions: Members = {
   logicPaletteItem: closed(
     {
       id,
-      type: choice(
-        "switch",
-        "button",
-        "sensor",
-        "clock",
-        "and",
-        "or",
-        "not",
-        "xor",
-        "dff",
-        "lamp",
-        "siren",
-      ),
+      type: choice(...logicPartTypes),
       max: integer(1, 8),
     },
     {

@@ -154,8 +154,6 @@ function releasePush(app: LabApp, id: string, button: EventTarget | null): void 
   logicInput(app, id, 0);
 }
 
-const gateTypes: ReadonlySet<string> = new Set(["and", "or", "not", "xor", "clock", "dff"]);
-
 function gateTable(lang: string, { doc, state, name }: LogicCardSource) {
   const bit = (signal: string) => bitText(logicSignalValue(doc, state, signal));
   return html`<thead>
@@ -164,7 +162,7 @@ function gateTable(lang: string, { doc, state, name }: LogicCardSource) {
       )}</tr>
     </thead>
     <tbody>${doc.components
-      .filter(({ type }) => gateTypes.has(type))
+      .filter(({ type }) => type !== "input" && type !== "output")
       .map(part => {
         const { id, type, inputs } = part;
         const ports = logicPorts(type, inputs).in;

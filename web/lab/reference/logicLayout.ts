@@ -5,7 +5,6 @@ import {
   logicPortPosition,
 } from "../../../core/src/builders/logic/geometry.ts";
 import {
-  hasInputCount,
   type LogicOffer,
   logicPaletteTypes,
   logicPartPorts,
@@ -18,6 +17,7 @@ import type {
   LogicPort,
 } from "../../../core/src/documents/logic.ts";
 import type { SceneDocument } from "../../../core/src/documents/scene.ts";
+import { hasInputCount } from "../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,

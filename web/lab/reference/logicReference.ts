@@ -1,21 +1,15 @@
 import type { LogicDocument } from "../../../core/src/documents/logic.ts";
+import { isGate } from "../../../core/src/engines/digital-logic/ports.ts";
 import type { LogicPart } from "../../../core/src/lesson/builderTasks.ts";
 import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import { type LogicSignals, logicSignalValue } from "../../../core/src/run/logicSignals.ts";
 import type { RunSession } from "../../../core/src/run/session.ts";
-import { type LabKey, labText } from "../../i18n/labTexts.ts";
+import { labText } from "../../i18n/labTexts.ts";
 import { type LogicBoardHooks, LogicBoardView } from "../../tools/builders/logic/logicBoardView.ts";
 import { LogicEditModel } from "../../tools/builders/logic/logicEditModel.ts";
 import type { ReferenceView } from "./contract.ts";
 import { DiagramFrame, diagramArea } from "./diagramFrame.ts";
 import { type LogicScheme, layoutLogicScheme, routeAroundGates } from "./logicLayout.ts";
-
-const gateWords: ReadonlyMap<string, LabKey> = new Map([
-  ["and", "lsym_and"],
-  ["or", "lsym_or"],
-  ["not", "lsym_not"],
-  ["xor", "lsym_xor"],
-]);
 
 interface Moment {
   tick: number;
@@ -69,10 +63,7 @@ export class LogicReferenceView extends DiagramFrame<LogicBoardView> implements 
     const nothing = () => {};
     return {
       label: ({ id }) => this.name(id),
-      symbol: ({ item }) => {
-        const key = gateWords.get(item);
-        return key === undefined ? "" : labText(this.lang(), key);
-      },
+      symbol: ({ item }) => (isGate(item) ? labText(this.lang(), `lsym_${item}`) : ""),
       onTapPort: nothing,
       onPlace: nothing,
       onTapPart: nothing,

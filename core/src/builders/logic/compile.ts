@@ -1,4 +1,5 @@
 import type { LogicComponent, LogicDocument } from "../../documents/logic.ts";
+import { hasInputCount } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
@@ -7,13 +8,7 @@ import type {
 } from "../../lesson/builderTasks.ts";
 import type { BuilderIssue } from "../common.ts";
 import { findCombinationalLoop, findFeedbackLoops } from "./loops.ts";
-import {
-  hasInputCount,
-  type LogicOffer,
-  logicOutputTypes,
-  logicPaletteTypes,
-  logicPartPorts,
-} from "./offer.ts";
+import { type LogicOffer, logicOutputTypes, logicPaletteTypes, logicPartPorts } from "./offer.ts";
 import { validateLogicDesign } from "./validate.ts";
 
 /** The result of compiling a learner's design. */

@@ -1,8 +1,6 @@
 import { orderGates } from "../../engines/digital-logic/gateOrder.ts";
-import { gateTypes } from "../../engines/digital-logic/ports.ts";
+import { isGate } from "../../engines/digital-logic/ports.ts";
 import type { LogicDesignWire } from "../../lesson/builderTasks.ts";
-
-const gates = new Set<string>(gateTypes);
 
 /**
  * Finds gates that drive each other in a ring. Returns them in the direction of the signal, or
@@ -12,7 +10,7 @@ export function findCombinationalLoop(
   components: readonly { id: string; type: string }[],
   drivers: ReadonlyMap<string, readonly string[]>,
 ): string[] | null {
-  const ids = components.filter(({ type }) => gates.has(type)).map(({ id }) => id);
+  const ids = components.filter(({ type }) => isGate(type)).map(({ id }) => id);
   const indexOf = new Map(ids.map((id, i) => [id, i]));
   const { loop } = orderGates(
     ids.map(id => (drivers.get(id) ?? []).flatMap(driver => indexOf.get(driver) ?? [])),

@@ -1,4 +1,5 @@
 import type { LogicComponent, LogicComponentType } from "../../documents/logic.ts";
+import type { logicFeatures } from "../../engines/digital-logic/engine.ts";
 import { gateTypes, type LogicPorts, logicPorts } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
@@ -12,7 +13,7 @@ import type {
 export interface LogicPaletteType {
   type: LogicComponentType;
   kind?: NonNullable<LogicComponent["kind"]>;
-  feature: string;
+  feature: (typeof logicFeatures)[number];
 }
 
 export const logicPaletteTypes: Readonly<Record<LogicPartType, LogicPaletteType>> = {
@@ -95,11 +96,6 @@ export function logicInputRange({ inputs }: LogicPaletteItem): [number, number] 
 /** The periods offered for a clock of this entry, in seconds. */
 export function clockPeriods({ period }: LogicPaletteItem): number[] {
   return period ? (period.options ?? [period.default]) : [];
-}
-
-/** Whether a learner may choose the number of inputs of such a part. */
-export function hasInputCount(type: LogicPartType): type is "and" | "or" | "xor" {
-  return type === "and" || type === "or" || type === "xor";
 }
 
 export function logicPartPorts(type: LogicPartType, part: Pick<LogicPart, "inputs">): LogicPorts {

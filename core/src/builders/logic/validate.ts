@@ -1,3 +1,4 @@
+import { hasInputCount } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
@@ -9,7 +10,6 @@ import { asText, type BuilderIssue, invalidDesign, isDesignId, unknownField } fr
 import { isOnBoard } from "./geometry.ts";
 import {
   clockPeriods,
-  hasInputCount,
   type LogicOffer,
   logicInputRange,
   logicPartType,

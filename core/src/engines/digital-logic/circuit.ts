@@ -8,7 +8,14 @@ import type {
 import { EngineError, isIdentifier } from "../../protocol/engine.ts";
 import type { Reason } from "../../protocol/refusal.ts";
 import { loopText, orderGates } from "./gateOrder.ts";
-import { type GateType, gateTypes, type LogicPorts, logicPorts } from "./ports.ts";
+import {
+  type GateType,
+  gateTypes,
+  hasInputCount,
+  type LogicPorts,
+  logicComponentTypes,
+  logicPorts,
+} from "./ports.ts";
 
 /** The members of a logic document that matter to the engine, with its numbers filled in. */
 export type LogicInput = Pick<LogicDocument<number>, "components" | "wires" | "schedule">;
@@ -42,8 +49,6 @@ interface Part {
 export const logicLimits = { maxComponents: 256, maxWires: 512 } as const;
 const maxChanges = 256;
 const longestTime = 3600; // seconds
-
-const componentTypes = ["input", "output", "and", "or", "not", "xor", "dff", "clock"];
 
 /** Checks a document and builds its circuit. Throws an `EngineError` for the first fault. */
 export function buildLogicCircuit(logic: LogicInput, dt: number): LogicCircuit {
@@ -118,12 +123,12 @@ function checkComponent(
   if (!isIdentifier(id) || earlier.has(id)) {
     fail("component ids must be unique lowercase identifiers", place);
   }
-  if (!componentTypes.includes(type)) {
-    const message = `component type '${type}' is not supported (${componentTypes.join(", ")})`;
+  if (!logicComponentTypes.includes(type)) {
+    const message = `component type '${type}' is not supported (${logicComponentTypes.join(", ")})`;
     fail(message, `${place}/type`, "unsupported_feature");
   }
   if (inputs !== undefined) {
-    if (type !== "and" && type !== "or" && type !== "xor") {
+    if (!hasInputCount(type)) {
       fail("only and, or and xor gates have a number of inputs", `${place}/inputs`);
     }
     if (!Number.isInteger(inputs) || inputs < 2 || inputs > 8) {

@@ -16,6 +16,7 @@ import {
   type LogicInput,
   logicLimits,
 } from "./circuit.ts";
+import type { GateType } from "./ports.ts";
 
 /** Everything that the engine can do for a lesson. */
 export const logicFeatures = [
@@ -159,10 +160,7 @@ export class DigitalLogicEngine extends Engine {
     for (const { type, ins, y } of gates) {
       let ones = 0;
       for (let i = 0; i < ins.length; i++) ones += nets[ins[i]!]!;
-      if (type === "and") nets[y] = ones === ins.length ? 1 : 0;
-      else if (type === "or") nets[y] = ones > 0 ? 1 : 0;
-      else if (type === "xor") nets[y] = ones % 2;
-      else nets[y] = 1 - ones;
+      nets[y] = gateOutput(type, ones, ins.length);
     }
   }
 
@@ -233,6 +231,20 @@ export class DigitalLogicEngine extends Engine {
     this.updates = 0;
     this.nextChange = 0;
     this.latest = undefined;
+  }
+}
+
+/** What a gate makes of its inputs when so many of them are 1. */
+function gateOutput(type: GateType, ones: number, inputs: number): number {
+  switch (type) {
+    case "and":
+      return ones === inputs ? 1 : 0;
+    case "or":
+      return ones > 0 ? 1 : 0;
+    case "not":
+      return 1 - ones;
+    case "xor":
+      return ones % 2;
   }
 }
 

@@ -1,3 +1,6 @@
+import type { LogicComponentType } from "../../documents/logic.ts";
+import { entryOf } from "../../protocol/entries.ts";
+
 export interface LogicPorts {
   in: readonly string[];
   out: readonly string[];
@@ -6,24 +9,28 @@ export interface LogicPorts {
 /** The types whose output depends only on their current inputs. */
 export const gateTypes = ["and", "or", "not", "xor"] as const;
 export type GateType = (typeof gateTypes)[number];
+export const isGate = (type: string | undefined): type is GateType =>
+  gateTypes.some(gate => gate === type);
 
 const gateInputs = ["a", "b", "c", "d", "e", "f", "g", "h"];
-const none: LogicPorts = { in: [], out: [] };
-const portsByType = new Map<string, LogicPorts>([
-  ["input", { in: [], out: ["y"] }],
-  ["clock", { in: [], out: ["y"] }],
-  ["output", { in: ["a"], out: [] }],
-  ["not", { in: ["a"], out: ["y"] }],
-  ["dff", { in: ["d", "clk"], out: ["q", "nq"] }],
-]);
+const ofGate = (inputs: number): LogicPorts => ({ in: gateInputs.slice(0, inputs), out: ["y"] });
+const portsByType: Readonly<Record<LogicComponentType, LogicPorts | typeof ofGate>> = {
+  input: { in: [], out: ["y"] },
+  output: { in: ["a"], out: [] },
+  and: ofGate,
+  or: ofGate,
+  not: { in: ["a"], out: ["y"] },
+  xor: ofGate,
+  dff: { in: ["d", "clk"], out: ["q", "nq"] },
+  clock: { in: [], out: ["y"] },
+};
+export const logicComponentTypes = Object.keys(portsByType);
 
-/**
- * The port names of a component type, `inputs` being the number of inputs of an AND, OR or XOR gate.
- * A type that doesn't exist has no ports.
- */
+/** Whether a component of the type may have more than the usual two inputs. */
+export const hasInputCount = (type: string): boolean => entryOf(portsByType, type) === ofGate;
+
+/** The port names of a component type. One that doesn't exist has no ports. */
 export function logicPorts(type: string, inputs = 2): LogicPorts {
-  if (type === "and" || type === "or" || type === "xor") {
-    return { in: gateInputs.slice(0, inputs), out: ["y"] };
-  }
-  return portsByType.get(type) ?? none;
+  const ports = entryOf(portsByType, type) ?? { in: [], out: [] };
+  return typeof ports === "function" ? ports(inputs) : ports;
 }

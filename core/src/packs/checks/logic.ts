@@ -7,10 +7,8 @@ import type {
 } from "../../documents/logic.ts";
 import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
 import { loopText, orderGates } from "../../engines/digital-logic/gateOrder.ts";
-import { gateTypes, logicPorts } from "../../engines/digital-logic/ports.ts";
+import { hasInputCount, isGate, logicPorts } from "../../engines/digital-logic/ports.ts";
 import type { PackReview } from "./review.ts";
-
-const isGate = (type: LogicComponentType) => gateTypes.some(gate => gate === type);
 
 /** The engine feature that a component type needs. */
 const featureOf = (type: LogicComponentType) => (type === "dff" ? "d-flip-flop" : type);
@@ -84,7 +82,7 @@ function checkSettings(review: PackReview, component: LogicComponent, where: str
   const { type, inputs, initial, periodSeconds, kind } = component;
   const refuse = (message: string, place = where) =>
     review.report("LOGIC_COMPONENT", message, place);
-  if (inputs !== undefined && (type === "not" || !isGate(type))) {
+  if (inputs !== undefined && !hasInputCount(type)) {
     refuse("only and, or and xor gates have a number of inputs", `${where}/inputs`);
   }
   if (initial !== undefined && type !== "input" && type !== "dff") {

@@ -3,7 +3,6 @@ import { compileLogicDesign, type LogicCompileResult } from "../../builders/logi
 import { logicMetricNames } from "../../builders/logic/metrics.ts";
 import {
   clockPeriods,
-  hasInputCount,
   type LogicOffer,
   logicInputRange,
   logicInputTypes,
@@ -15,6 +14,7 @@ import {
 } from "../../builders/logic/offer.ts";
 import { validateLogicDesign } from "../../builders/logic/validate.ts";
 import { halfPeriodTicks } from "../../engines/digital-logic/circuit.ts";
+import { hasInputCount } from "../../engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicChallenge,

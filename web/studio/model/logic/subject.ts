@@ -8,6 +8,7 @@ import {
 } from "../../../../core/src/builders/logic/offer.ts";
 import type { Measurement } from "../../../../core/src/documents/experiment.ts";
 import { logicFeatures } from "../../../../core/src/engines/digital-logic/engine.ts";
+import { isGate } from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,
@@ -85,7 +86,7 @@ export const isNamed = (part: LogicPart): boolean =>
 export function logicSignalParts({ parts }: LogicDesign): string[] {
   const measured = parts.filter(part => {
     const type = lessonPartType(part);
-    return type !== undefined && !["and", "or", "not", "xor"].includes(type);
+    return type !== undefined && !isGate(type);
   });
   return measured.map(({ id }) => id);
 }

@@ -1,13 +1,15 @@
 import { logicHalfExtents, snapLogicPart } from "../../../../core/src/builders/logic/geometry.ts";
 import {
-  hasInputCount,
   type LogicOffer,
   logicPartPorts,
   logicPartType,
   logicPortDirection,
 } from "../../../../core/src/builders/logic/offer.ts";
 import { validateLogicDesign } from "../../../../core/src/builders/logic/validate.ts";
-import type { LogicPorts } from "../../../../core/src/engines/digital-logic/ports.ts";
+import {
+  hasInputCount,
+  type LogicPorts,
+} from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicBuilderTask,
   LogicDesign,

@@ -1,11 +1,8 @@
 import { html, nothing, render } from "lit-html";
 import { logicMeasurementIds } from "../../../../core/src/builders/logic/labPack.ts";
-import {
-  clockPeriods,
-  hasInputCount,
-  logicInputRange,
-} from "../../../../core/src/builders/logic/offer.ts";
+import { clockPeriods, logicInputRange } from "../../../../core/src/builders/logic/offer.ts";
 import type { LogicComponent } from "../../../../core/src/documents/logic.ts";
+import { hasInputCount } from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicDesignWire,
   LogicPaletteItem,

@@ -10,6 +10,7 @@ import {
 } from "../../../../core/src/builders/logic/offer.ts";
 import { routeLogicWires } from "../../../../core/src/builders/logic/route.ts";
 import type { VisualShape } from "../../../../core/src/documents/scene.ts";
+import { type GateType, gateTypes } from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   BoardSize,
   LogicDesign,
@@ -19,6 +20,7 @@ import type {
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { Vector3 } from "../../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../../core/src/run/resolve.ts";
+import type { Rgb } from "../../stage/materials.ts";
 import {
   box,
   cylinder,
@@ -35,13 +37,17 @@ import {
 export const logicSceneScale = 0.1;
 const u = logicSceneScale;
 
+const gateColours: Readonly<Record<GateType, Rgb>> = {
+  and: [0.2, 0.42, 0.85],
+  or: [0.16, 0.62, 0.4],
+  not: [0.55, 0.32, 0.78],
+  xor: [0.1, 0.55, 0.62],
+};
+
 const materials = [
   surface("board", [0.12, 0.36, 0.26], 0, 0.9),
   surface("metal", [0.78, 0.78, 0.8], 0.8, 0.3),
-  surface("gate_and", [0.2, 0.42, 0.85], 0.1, 0.6),
-  surface("gate_or", [0.16, 0.62, 0.4], 0.1, 0.6),
-  surface("gate_not", [0.55, 0.32, 0.78], 0.1, 0.6),
-  surface("gate_xor", [0.1, 0.55, 0.62], 0.1, 0.6),
+  ...gateTypes.map(type => surface(`gate_${type}`, gateColours[type], 0.1, 0.6)),
   surface("flipflop", [0.92, 0.55, 0.15], 0.1, 0.6),
   surface("clock_body", [0.1, 0.6, 0.65], 0.1, 0.6),
   surface("input_base", [0.2, 0.22, 0.26], 0.1, 0.6),

@@ -1,4 +1,4 @@
-import { nothing, svg } from "lit-html";
+import { nothing, type SVGTemplateResult, svg } from "lit-html";
 import { logicPartSize } from "../../../../core/src/builders/logic/geometry.ts";
 import type { LogicPart, LogicPartType } from "../../../../core/src/lesson/builderTasks.ts";
 
@@ -8,7 +8,12 @@ const letterScale = 20;
  * The marks on a part's body, around its centre in board units. `value` is the signal that the part
  * shows, NaN when it isn't known, and `word` what a gate is called.
  */
-export function logicSymbol(type: LogicPartType, part: LogicPart, value: number, word: string) {
+export function logicSymbol(
+  type: LogicPartType,
+  part: LogicPart,
+  value: number,
+  word: string,
+): SVGTemplateResult {
   // letters of less than a pixel are set unevenly, so they are set large and drawn small
   const text = (x: number, y: number, shown: string, cls: string, size = 0.5) => svg`
     <text class=${cls} font-size=${size * letterScale}

@@ -3,6 +3,7 @@ import type { LogicChallengeResult } from "../../../../core/src/builders/logic/c
 import { maxLogicWires } from "../../../../core/src/builders/logic/offer.ts";
 import { type LogicTraceStep, traceLogicFault } from "../../../../core/src/builders/logic/trace.ts";
 import type { LogicComponent, LogicDocument } from "../../../../core/src/documents/logic.ts";
+import { isGate } from "../../../../core/src/engines/digital-logic/ports.ts";
 import type {
   LogicDesignWire,
   LogicPaletteItem,
@@ -109,8 +110,7 @@ export class LogicTexts {
 
   /** Returns the word inside a gate's symbol. */
   gateWord(type: LogicPartType | undefined): string {
-    const isGate = type === "and" || type === "or" || type === "not" || type === "xor";
-    return isGate ? this.text(`lsym_${type}`) : "";
+    return isGate(type) ? this.text(`lsym_${type}`) : "";
   }
 
   /** A part with a single port has no letter to tell it by. */

@@ -1,5 +1,10 @@
 import { html, nothing } from "lit-html";
 import { logicPartSize } from "../../../../core/src/builders/logic/geometry.ts";
+import {
+  logicGateTypes,
+  logicInputTypes,
+  logicOutputTypes,
+} from "../../../../core/src/builders/logic/offer.ts";
 import type {
   LogicPaletteItem,
   LogicPart,
@@ -31,10 +36,10 @@ export interface LogicToolActions {
 
 /** In the order in which a signal passes them. */
 const groups: readonly (readonly [titleKey: LabKey, types: readonly LogicPartType[]])[] = [
-  ["lb_inputs_g", ["switch", "button", "sensor"]],
-  ["lb_gates_g", ["and", "or", "not", "xor"]],
+  ["lb_inputs_g", logicInputTypes],
+  ["lb_gates_g", logicGateTypes],
   ["lb_memory_g", ["dff", "clock"]],
-  ["lb_outputs_g", ["lamp", "siren"]],
+  ["lb_outputs_g", logicOutputTypes],
 ];
 
 /** The buttons over the board: the parts that can be had, and what can be done. */
