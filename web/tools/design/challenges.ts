@@ -1,22 +1,16 @@
-import type { DesignChallenge, DesignGoal } from "../../../core/src/lesson/designEditor.ts";
+import type { DesignChallenge } from "../../../core/src/lesson/designEditor.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
 import { roundTo } from "../../../core/src/protocol/math.ts";
-import type { DesignValueMap } from "../../../core/src/protocol/messages.ts";
 import {
   type DesignRunResult,
-  goalHolds,
+  type GoalCheckResult,
+  judgeGoals,
   type RunRefusal,
 } from "../../../core/src/run/designRuns.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import type { ChallengeState } from "../../platform/index.ts";
-
-interface Check {
-  failed: DesignGoal[];
-  values: DesignValueMap | null;
-  error: DesignRunResult["error"];
-}
 
 /** How the reasons of a check are worded. */
 export interface CheckWords {
@@ -33,7 +27,7 @@ const operators = { eq: "=", ne: "≠", lt: "<", le: "≤", gt: ">", ge: "≥" }
 export class DesignChallenges {
   /** A solved challenge stays solved, whatever the design becomes. */
   readonly solved: Record<string, ChallengeState>;
-  private checks = new Map<string, Check>();
+  private checks = new Map<string, GoalCheckResult>();
   /** Those whose check the learner asked for, the latest last. */
   private readonly asked = new Set<string>();
 
@@ -49,13 +43,8 @@ export class DesignChallenges {
   }
 
   /** Judges a run of the design; returns the challenges that were met for the first time. */
-  judge({ values, error }: DesignRunResult): DesignChallenge[] {
-    this.checks = new Map(
-      this.list.map(({ id, goals }) => {
-        const failed = goals.filter(goal => error || !goalHolds(goal, values ?? {}));
-        return [id, { failed, values, error }];
-      }),
-    );
+  judge(run: DesignRunResult): DesignChallenge[] {
+    this.checks = new Map(this.list.map(challenge => [challenge.id, judgeGoals(run, challenge)]));
     const met = this.list.filter(({ id }) => !this.isSolved(id) && this.meets(id));
     for (const { id } of met) this.solved[id] = { assisted: false };
     return met;
@@ -63,8 +52,7 @@ export class DesignChallenges {
 
   /** Whether the latest design that was judged meets the challenge. */
   meets(id: string): boolean {
-    const check = this.checks.get(id);
-    return check !== undefined && !check.error && check.failed.length === 0;
+    return this.checks.get(id)?.solved ?? false;
   }
 
   /** By challenge, whether the latest judged design meets it, and the goals that it misses. */
