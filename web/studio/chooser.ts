@@ -7,7 +7,7 @@ import { subjectArt } from "../tools/widgets/subjectArt.ts";
 import { capital } from "./model/bilingual.ts";
 import { type LessonKind, offeredKinds } from "./model/kindTable.ts";
 
-const pictures = new Map(offeredKinds.map(({ subject }) => [subject, subjectArt(subject)]));
+const pictures = new Map(offeredKinds.map(({ kind, subject }) => [kind, subjectArt(subject)]));
 
 /** Asks what the new lesson is about. Without an open lesson it is the page, else a dialog over it. */
 export function showChooser(
@@ -35,8 +35,8 @@ export function showChooser(
     offeredKinds.map(({ kind, subject }) => {
       const id = `sNew${capital(kind)}`;
       return html`<button id=${id} type="button"
-        class=${`ckind d-${subject}`} aria-labelledby=${`${id}Name`}
-        aria-describedby=${`${id}Note`} @click=${() => choose(kind)}>${pictures.get(subject)}
+        class="ckind" aria-labelledby=${`${id}Name`}
+        aria-describedby=${`${id}Note`} @click=${() => choose(kind)}>${pictures.get(kind)}
         <b class="kname" id=${`${id}Name`}>${labText(lang, `grp_${subject}`)}</b>
         <span class="knote" id=${`${id}Note`}>${text(`pick_${kind}`)}</span></button>`;
     }),
