@@ -393,6 +393,8 @@ export class LogicEditor implements LessonEditor {
     this.catchUp();
     this.tools?.render();
     this.panel.render();
+    // the page's card of signals shows what the circuit starts with
+    this.context.host.refresh?.();
   }
 
   /** Brings the engine's analysis up to date with the design. */
