@@ -6,7 +6,7 @@ test("the table is what spreadsheets read as text and numbers, never as formulas
     [
       ["lesson", "id", plainLabel('=HYPERLINK("x")'), "a@1"],
       ["parameter", "r", 'Length, "long"', -1e-7, "m"],
-      ["measurement", "v", "Speed", undefined, "m/s", "-"],
+      ["measurement", "v", "Speed; mean", undefined, "m/s", "-"],
     ],
     "en",
   );
@@ -15,7 +15,7 @@ test("the table is what spreadsheets read as text and numbers, never as formulas
       "\uFEFFkind,name,label,value,unit,shown",
       `lesson,id,"'=HYPERLINK(""x"")",a@1,,`,
       'parameter,r,"Length, ""long""",-1e-7,m,',
-      "measurement,v,Speed,,m/s,-",
+      "measurement,v,Speed; mean,,m/s,-",
       "",
     ].join("\r\n"),
   );
