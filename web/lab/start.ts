@@ -74,6 +74,11 @@ export async function start(app: LabApp): Promise<void> {
   watchLayout(app);
   requestAnimationFrame(now => loop(app, now));
   document.addEventListener("visibilitychange", () => onVisibility(app));
+  // Firefox prints a 3D picture only if it has just been drawn
+  addEventListener("beforeprint", () => {
+    app.view?.markDirty();
+    app.view?.render();
+  });
 
   if (listComes) void loadCatalog(app).then(() => showListed(app));
   app.readyMs = performance.now();
