@@ -35,13 +35,20 @@ export function logicPortHeading(type: LogicPartType, part: Turned, port: string
   return turn([logicPartPorts(type, part).in.includes(port) ? -1 : 1, 0], part.rot);
 }
 
-/** Half the room that a part takes on the board with its ports, along x and y. */
-export function logicHalfExtents(type: LogicPartType, part: Turned): { x: number; y: number } {
+/**
+ * Half the room that a part takes on the board with its ports, along x and y. `portRadius` is the room that
+ * each port takes around its point.
+ */
+export function logicHalfExtents(
+  type: LogicPartType,
+  part: Turned,
+  portRadius = 0,
+): { x: number; y: number } {
   const [width, height] = logicPartSize(type, part);
   let [along, across] = [width / 2, height / 2];
   for (const [dx, dy] of logicPortOffsets(type, part).values()) {
-    along = Math.max(along, Math.abs(dx));
-    across = Math.max(across, Math.abs(dy));
+    along = Math.max(along, Math.abs(dx) + portRadius);
+    across = Math.max(across, Math.abs(dy) + portRadius);
   }
   return part.rot % 180 === 0 ? { x: along, y: across } : { x: across, y: along };
 }

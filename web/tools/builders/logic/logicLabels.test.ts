@@ -40,6 +40,13 @@ test("a name stands over its part, and gives way to a wire", () => {
   expect(under.foot).toBeGreaterThan(7 + 0.7);
 });
 
+test("between two others right above and below, a part has its name beside it", () => {
+  const stack = [5.5, 7, 8.5].map((y, i) => lamp(`l${i}`, 12, y, "Lamp"));
+  const { x, foot } = placeLogicLabels(stack, [], 0.8, board).get("l1")!;
+  expect(x).toBeGreaterThan(12 + 1.5);
+  expect(Math.abs(foot - 7)).toBeLessThan(0.7);
+});
+
 test("neighbours' names keep clear of each other and of the board's edge", () => {
   const placed = placeLogicLabels(
     [lamp("l1", 19.5, 7, "Green lamp"), lamp("l2", 22.5, 7, "Orange lamp")],

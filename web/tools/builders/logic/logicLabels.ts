@@ -36,7 +36,7 @@ const overBoard = 0.4; // how far a label may reach over the board's edge
 
 /**
  * Finds room for the parts' names. A name usually stands over its part; it moves aside, is broken into
- * lines or goes under the part where it would cover a wire, another part or another name.
+ * lines or goes under the part or beside it where it would cover a wire, another part or another name.
  */
 export function placeLogicLabels(
   all: readonly LabelledPart[],
@@ -81,7 +81,8 @@ function spotsFor(
   const { x, y, rot } = part;
   const half = logicHalfExtents(type, part);
   const upright = rot % 180 !== 0;
-  const gap = upright ? 0.45 : 0.2; // the ports of an upright part are at its ends
+  // the names keep further from where the ports are
+  const [gap, sideGap] = upright ? [0.45, 0.2] : [0.2, 0.45];
   // on a small board long names would run into each other and over the edge
   const whole = wrapText(label, size > 0.6 ? 13 : Number.POSITIVE_INFINITY);
   const texts = whole.length === 1 && label.includes(" ") ? [whole, halves(label)] : [whole];
@@ -97,16 +98,15 @@ function spotsFor(
   };
   const over = sized.flatMap(text => asides.map(aside => spot(text, x + aside, y - half.y - gap)));
   const beside = sized.flatMap(text =>
-    upright
-      ? [1, -1].map(side =>
-          spot(text, x + side * (half.x + 0.2 + text.width / 2), y + text.height / 2),
-        )
-      : [],
+    [1, -1].map(side =>
+      spot(text, x + side * (half.x + sideGap + text.width / 2), y + text.height / 2),
+    ),
   );
   const under = sized.flatMap(text =>
     asides.map(aside => spot(text, x + aside, y + half.y + gap + text.height)),
   );
-  return [...over, ...beside, ...under];
+  // beside the ports wires come and go
+  return upright ? [...over, ...beside, ...under] : [...over, ...under, ...beside];
 }
 
 /** Two lines as short as the words allow. */
