@@ -5,6 +5,7 @@ import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import { labText, labTexts } from "../../i18n/labTexts.ts";
 import { joinNames, joinPath } from "../../i18n/languageTags.ts";
 import { isStudioKey, type StudioKey, studioText } from "../../i18n/studioTexts.ts";
+import { textOfPorts } from "../../tools/builders/logic/portTexts.ts";
 import { operationKey, sectionKey } from "../kindTexts.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import { type ChallengeCheck, caseTableOf } from "../model/check.ts";
@@ -135,11 +136,13 @@ type CaseItems = readonly { id: string; label: Record<"en" | "ru", string> }[];
 
 /** Why a circuit or a mechanism can't be used, in the words of the learners' builder. */
 function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): IssueValues {
-  const { li, mi, ci, misfit, absent, ports = "" } = vars;
-  const parts = String(absent ?? vars.parts ?? "")
-    .split(",")
-    .map(id => id.trim())
-    .filter(id => id !== "");
+  const { li, mi, ci, misfit, absent } = vars;
+  const idsIn = (list: unknown = "") =>
+    String(list)
+      .split(",")
+      .map(id => id.trim())
+      .filter(id => id !== "");
+  const parts = idsIn(absent ?? vars.parts);
   const detail = cleanDetail(String(vars.detail ?? ""));
   const { logic, kin } = draft;
   if (misfit !== undefined) return { detail: misfitText(vars, lang) };
@@ -153,9 +156,11 @@ function builderReason(draft: StudioDraft, vars: IssueValues, lang: string): Iss
   }
   if (typeof li === "string" && logic) {
     const names = parts.map(id => builtPartName(logic, id, lang));
-    const listed = li === "combinational_loop" ? joinPath(lang, names) : joinNames(lang, names);
-    const values = { parts: listed, ports: String(ports).toUpperCase(), detail };
-    const why = labTexts.t(lang, `lbi_${li}`, values);
+    const join = li === "combinational_loop" ? joinPath : joinNames;
+    const why = textOfPorts(lang, `lbi_${li}`, idsIn(vars.ports), {
+      parts: join(lang, names),
+      detail,
+    });
     return { why, detail: why };
   }
   if (typeof mi === "string" && kin) {

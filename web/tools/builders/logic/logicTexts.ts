@@ -22,17 +22,7 @@ import type { EditorHost } from "../../editing/lessonEditor.ts";
 import { errorText } from "../../texts/refusals.ts";
 import { numberIfNeeded } from "../partNumbers.ts";
 import type { LogicEditModel, LogicRefusal } from "./logicEditModel.ts";
-
-const portLetters: ReadonlyMap<string, string> = new Map([
-  ["a", "A"],
-  ["b", "B"],
-  ["c", "C"],
-  ["d", "D"],
-  ["clk", "C"],
-  ["q", "Q"],
-  ["nq", "Q̄"],
-  ["y", "Y"],
-]);
+import { portLetter, textOfPorts } from "./portTexts.ts";
 
 const refusalKeys: Readonly<Record<LogicRefusal, LabKey>> = {
   not_allowed: "lb_notAllowed",
@@ -117,14 +107,14 @@ export class LogicTexts {
   portLabel({ part, port }: LogicPortRef): string {
     const { in: inputs, out: outputs } = this.model.portsOf(part);
     const name = this.labelOf(part);
-    return inputs.length + outputs.length > 1 ? `${name} · ${letter(port)}` : name;
+    return inputs.length + outputs.length > 1 ? `${name} · ${portLetter(port)}` : name;
   }
 
   /** The arrow between its ends tells outputs from inputs, so only one of several has a letter. */
   wireEnds({ from, to }: LogicDesignWire): { from: string; to: string } {
     const end = ({ part, port }: LogicPortRef, side: "in" | "out") =>
       this.model.portsOf(part)[side].length > 1
-        ? `${this.labelOf(part)} · ${letter(port)}`
+        ? `${this.labelOf(part)} · ${portLetter(port)}`
         : this.labelOf(part);
     return { from: end(from, "out"), to: end(to, "in") };
   }
@@ -152,11 +142,10 @@ export class LogicTexts {
   issue({ code, parts, ports = [], detail = "" }: BuilderIssue): string {
     const names = parts.map(id => this.labelOf(id));
     const ring = code === "combinational_loop" || code === "feedback";
-    const text = labTexts.t(this.lang(), `lbi_${code}`, {
+    const text = textOfPorts(this.lang(), `lbi_${code}`, ports, {
       parts: ring
         ? joinPath(labTexts.shownLanguage(this.lang()), [...names, ...names.slice(0, 1)])
         : joinNames(this.lang(), names),
-      ports: ports.map(letter).join(", "),
       detail,
     });
     return code === "combinational_loop" ? [text, ...this.memoryHelps()].join(" ") : text;
@@ -235,10 +224,8 @@ export class LogicTexts {
   }
 
   private blame({ part, type, port, want, ports }: LogicTraceStep): string {
-    return labTexts.t(this.lang(), blameKey(type, port, want, ports), {
-      part: this.labelOf(part),
-      ports: ports.map(letter).join(", "),
-    });
+    const key = blameKey(type, port, want, ports);
+    return textOfPorts(this.lang(), key, ports, { part: this.labelOf(part) });
   }
 }
 
@@ -255,8 +242,6 @@ function blameKey(
   }
   return `lbw_${type}${want === 1 ? "" : "1"}`;
 }
-
-const letter = (port: string) => portLetters.get(port) ?? port;
 
 /** Seconds that a calculation has missed by their last digits. */
 const seconds = (value: number) => formatPlainNumber(roundTo(value, 3));
