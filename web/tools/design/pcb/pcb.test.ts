@@ -81,7 +81,7 @@ test("a trace ends at its last bend, also before a via, and one without a bend l
 });
 
 test("a trace is drawn on the side where its first copper is", () => {
-  const { ed, start } = edit();
+  const { ed, model, start } = edit();
   start("t1");
   expect(ed.layer).toBe("bottom");
   ed.cancel();
@@ -92,6 +92,12 @@ test("a trace is drawn on the side where its first copper is", () => {
   expect(ed.layer).toBe("top");
   // below it the pad has no copper to go on from
   expect([ed.setLayer("bottom"), ed.layer]).toEqual([false, "top"]);
+  ed.cancel();
+  // nor does copper that has been undone bind it
+  ed.placeVia(20, 20);
+  start("v2");
+  model.undo();
+  expect([ed.setLayer("bottom"), ed.setLayer("top")]).toEqual([true, true]);
 });
 
 test("where a trace above ends on copper of both sides, one below can begin", () => {

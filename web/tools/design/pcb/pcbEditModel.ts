@@ -167,7 +167,9 @@ export class PcbEditModel extends KindEditModel<PcbDesign, PcbEditorOptions, Pcb
   /** Returns false when the current trace began on copper that the layer doesn't have. */
   setLayer(layer: CopperLayer): boolean {
     const from = this.drawn?.from;
-    if (!this.layers.includes(layer) || (from && !this.sidesAt(from).includes(layer))) return false;
+    // copper that was undone since bars no side
+    const sides = from ? this.sidesAt(from) : [];
+    if (!this.layers.includes(layer) || (sides.length > 0 && !sides.includes(layer))) return false;
     this.drawnLayer = layer;
     this.model.emit();
     return true;
