@@ -193,7 +193,8 @@ function holdHeight(hint: HTMLElement, running: boolean): void {
 export function renderFlow(app: LabApp): void {
   const { lang } = app;
   const now = flowNow(app);
-  const hint = now ? labText(lang, now.key, now.vars) : "";
+  // a task may be called "Alarm!", which needs no full stop
+  const hint = now ? labText(lang, now.key, now.vars).replace(/([!?])[.።]/, "$1") : "";
   const shown = now ? [lang, now.phase, hint].join("|") : "";
   if (app.panel.shown.get("flow") === shown) return;
   app.panel.shown.set("flow", shown);
