@@ -48,7 +48,7 @@ export class StepMemory {
     const { latest } = this;
     if (!latest || sameValue(latest, now)) return;
     for (const [text, state] of this.known) {
-      this.known.set(text, merged(latest, state, now, wholeParts) as object);
+      this.known.set(text, merged(latest, now, state, wholeParts) as object);
     }
   }
 }
