@@ -43,3 +43,15 @@ export class Pressing {
     addEventListener("pointercancel", end, options);
   }
 }
+
+/**
+ * Draws the form. The drawing that its author has in hand stays where it is in the window, whatever
+ * is said above it from now on.
+ */
+export function holdDrawing(draw: () => void): void {
+  const stage = document.querySelector(".editor-stage.in-hand");
+  const before = stage?.getBoundingClientRect();
+  draw();
+  if (!stage?.isConnected || !before || before.bottom < 0 || before.top > innerHeight) return;
+  scrollBy(0, stage.getBoundingClientRect().top - before.top);
+}
