@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
+import { dropFile } from "./hand.ts";
 import { expect, hook, lessonOpen, openLesson, parameters, test } from "./page.ts";
 
 // The learner's work survives what happens to pages, or the page says that it couldn't keep it.
@@ -51,13 +52,7 @@ test("a lesson from a file comes back after a reload with its work, not the libr
   await page.locator("#btnMore").click();
   await page.locator("#btnFiles").click();
   // a file that is dropped on the open dialog opens in the page
-  const bytes = [...readFileSync(file)];
-  await page.locator("#filesDialog").evaluate((dialog, list) => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File([Uint8Array.from(list)], "mine.vornpack"));
-    const dropped = { dataTransfer, bubbles: true, cancelable: true };
-    dialog.dispatchEvent(new DragEvent("drop", dropped));
-  }, bytes);
+  await dropFile(page.locator("#filesDialog"), file, "mine.vornpack");
   await lessonOpen(page);
   await expect(page.locator("#status")).toHaveText("Lesson file opened: mine.vornpack");
   await setMass(page, "4");

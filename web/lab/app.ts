@@ -4,6 +4,7 @@ import type { EngineRegistry } from "../../core/src/protocol/registry.ts";
 import type { RunState } from "../../core/src/run/session.ts";
 import { labTexts } from "../i18n/labTexts.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
+import { shownAtWork } from "../page/atWork.ts";
 import { groupOf } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
@@ -219,9 +220,9 @@ export class LabApp {
 
   entryNow = () => entryNow(this);
   openSample = (file: string, options?: OpenOptions) =>
-    this.imports.shown(openSample(this, file, options));
+    shownAtWork(openSample(this, file, options));
   importBytes = (bytes: Uint8Array, name?: string, options?: ImportOptions) =>
-    this.imports.shown(importBytes(this, bytes, name, options));
+    shownAtWork(importBytes(this, bytes, name, options));
   checkPack = (bytes: Uint8Array) => checkPack(this, bytes);
 
   /** The run's state as the learner sees it. */

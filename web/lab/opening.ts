@@ -54,7 +54,6 @@ export class Imports {
   busy = false;
   /** Begins a request; a lesson still on its way doesn't replace one that was asked for later. */
   readonly ask = latestOnly();
-  private readonly show = latestOnly();
   private settled: Promise<unknown> = Promise.resolve();
   /** How the last pack passed the check. */
   report: PackCheckReport | undefined;
@@ -63,18 +62,6 @@ export class Imports {
   rejected = 0;
   /** The milliseconds that the last opened pack took. */
   lastMs = 0;
-
-  /** Has the page show that it is at work until the lesson is there; of several, the last one. */
-  async shown<Result>(opening: Promise<Result>): Promise<Result> {
-    const latest = this.show();
-    const { classList } = document.body;
-    classList.add("opening");
-    try {
-      return await opening;
-    } finally {
-      if (latest()) classList.remove("opening");
-    }
-  }
 
   /** Resolves once no pack is being opened. */
   async idle(): Promise<void> {

@@ -15,3 +15,23 @@ export function wireFileChoice(
     if (file) chosen(file, () => (input.value = ""));
   });
 }
+
+/**
+ * Takes a file that is dropped anywhere on the page, where the browser would open it in the page's
+ * place. Meanwhile `under` has the class `drop`.
+ */
+export function wireFileDrop(chosen: (file: File) => unknown, under?: HTMLElement): void {
+  // the whole document listens, as a dialog lies outside of everything else
+  for (const type of ["dragenter", "dragover", "dragleave", "drop"] as const) {
+    document.addEventListener(type, event => {
+      const { dataTransfer, target } = event;
+      // words may be moved into a text
+      const isFile = dataTransfer?.types.includes("Files");
+      if (!isFile && target instanceof Element && target.closest("input, textarea")) return;
+      event.preventDefault();
+      under?.classList.toggle("drop", type === "dragenter" || type === "dragover");
+      const file = type === "drop" && dataTransfer?.files[0];
+      if (file) chosen(file);
+    });
+  }
+}

@@ -20,6 +20,9 @@ export class Checking {
   /** When the page was last drawn, or the check began. */
   private shown = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** The check is under way. */
+  private working = false;
+  private waiting: ((report: CheckReport | undefined) => void)[] = [];
 
   /** `draft` gives what is to be checked now; `found` is called with each new report. */
   constructor(
@@ -29,25 +32,43 @@ export class Checking {
 
   soon(delay = pause): void {
     this.pending = true;
-    clearTimeout(this.timer);
+    this.stop();
     this.timer = setTimeout(() => {
+      this.working = true;
       this.shown = performance.now();
       this.work(checkDraftSteps(...this.draft()));
     }, delay);
   }
 
+  /** The check of the draft as it is, once it is done; nothing if another draft has come instead. */
+  async upToDate(): Promise<CheckReport | undefined> {
+    if (this.report && !this.pending) return this.report;
+    if (!this.working) this.soon(0);
+    return new Promise(resolve => this.waiting.push(resolve));
+  }
+
   /** Checks the draft to the end while the page waits. */
   now(): CheckReport {
-    clearTimeout(this.timer);
+    this.stop();
     return this.keep(finish(checkDraftSteps(...this.draft())));
   }
 
   /** Another draft is open: what was found no longer holds. */
   forget(): void {
     this.pending = false;
-    clearTimeout(this.timer);
+    this.stop();
     this.report = null;
     this.issuesByPlace = new Map();
+    this.answer(undefined);
+  }
+
+  private stop(): void {
+    clearTimeout(this.timer);
+    this.working = false;
+  }
+
+  private answer(report: CheckReport | undefined): void {
+    for (const resolve of this.waiting.splice(0)) resolve(report);
   }
 
   private work(steps: ReturnType<typeof checkDraftSteps>): void {
@@ -70,9 +91,11 @@ export class Checking {
 
   private keep(report: CheckReport): CheckReport {
     this.pending = false;
+    this.working = false;
     this.report = report;
     this.issuesByPlace = byPlace(report.issues);
     this.found();
+    this.answer(report);
     return report;
   }
 }

@@ -1,4 +1,5 @@
 import { messageOf } from "../../core/src/protocol/error.ts";
+import { latestOnly } from "../page/latestOnly.ts";
 import { saveUserFile, sha256Hex } from "../platform/index.ts";
 import type { StudioApp } from "./app.ts";
 import { writtenText } from "./model/bilingual.ts";
@@ -11,12 +12,17 @@ export function packFileName({ info, langs }: StudioDraft): string {
   return `${slugify(title)}-${info.version}.vornpack`;
 }
 
+const ask = latestOnly();
+
 /** Saves the lesson as a file that the Lab opens, or shows what keeps it from being one. */
 export async function exportPack(app: StudioApp): Promise<void> {
   if (app.welcome) return;
+  const isLatest = ask();
   const { open } = app;
   open.seen.attemptAll();
-  const { bytes, issues } = app.checking.now();
+  const report = await app.upToDate();
+  if (!report || !isLatest()) return;
+  const { bytes, issues } = report;
   if (!bytes) {
     const n = issues.filter(({ level }) => level === "error").length;
     app.go("export");

@@ -1,14 +1,17 @@
 import { render } from "lit-html";
 import { studioText } from "../i18n/studioTexts.ts";
+import { shownAtWork } from "../page/atWork.ts";
 import { byId, setHidden, setText } from "../page/dom.ts";
+import { latestOnly } from "../page/latestOnly.ts";
 import { PreviewFrame } from "../page/previewFrame.ts";
 import { sendLesson } from "../page/previewMessages.ts";
+import { inSlices } from "../page/slices.ts";
 import type { StudioApp } from "./app.ts";
 import { packFileName } from "./exporting.ts";
 import { issueRow } from "./issues/row.ts";
 import type { CheckIssue } from "./model/issues.ts";
 import type { TextFiller } from "./model/localeCollector.ts";
-import { previewBytes } from "./model/preview.ts";
+import { previewSteps } from "./model/preview.ts";
 
 const listedIssues = 5;
 
@@ -42,21 +45,25 @@ export class LessonPreview {
 const filler: TextFiller = (key, language) =>
   key === "pack.title" ? studioText(language, "untitled") : key === "author" ? "—" : "…";
 
-/** Shows the unfinished lesson with its gaps filled, or says what it needs to run at all. */
-export function preview(app: StudioApp): void {
+const ask = latestOnly();
+
+/** Shows the lesson, an unfinished one with its gaps filled, or says what it needs to run at all. */
+export async function preview(app: StudioApp): Promise<void> {
   if (app.welcome) return;
-  const { issues } = app.checking.now();
-  const { bytes, blocking, filled } = previewBytes(
-    app.draft,
-    app.registry,
-    app.open.sourceFiles,
-    filler,
-  );
+  const isLatest = ask();
+  const { draft, sourceFiles } = app.open;
+  const report = await app.upToDate();
+  if (!report) return;
+  // a finished lesson has no gaps
+  const { bytes, blocking, filled } = report.bytes
+    ? { bytes: report.bytes, blocking: [], filled: false }
+    : await shownAtWork(inSlices(previewSteps(draft, app.registry, sourceFiles, filler)));
+  if (!isLatest() || draft !== app.draft) return;
   if (!bytes) {
     showNeeds(app, blocking);
     return;
   }
-  const gaps = filled || issues.some(({ code }) => code === "text_missing");
+  const gaps = filled || report.issues.some(({ code }) => code === "text_missing");
   const note = byId("sPreviewNote");
   setText(note, gaps ? app.text("previewFilled") : "");
   setHidden(note, !gaps);

@@ -89,7 +89,7 @@ function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Arra
     if (a === "manifest.json" || b === "manifest.json") return a === "manifest.json" ? -1 : 1;
     return a < b ? -1 : 1;
   });
-  const local: Uint8Array[] = [];
+  const archive: Uint8Array[] = [];
   const central: Uint8Array[] = [];
   let offset = 0;
   for (const path of paths) {
@@ -110,8 +110,8 @@ function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Arra
       [2, name.length],
       [2, 0],
     ];
-    const entry = join([record([[4, 0x04034b50], ...shared]), name, packed]);
-    local.push(entry);
+    const entry = [record([[4, 0x04034b50], ...shared]), name, packed];
+    archive.push(...entry);
     const header = record([
       [4, 0x02014b50],
       [2, madeOnUnix + zipVersion],
@@ -123,7 +123,7 @@ function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Arra
       [4, offset],
     ]);
     central.push(header, name);
-    offset += entry.length;
+    offset += lengthOf(entry);
     yield;
   }
   const directory = join(central);
@@ -137,7 +137,8 @@ function* writeZipSteps(files: ReadonlyMap<string, Uint8Array>): Steps<Uint8Arra
     [4, offset],
     [2, 0],
   ]);
-  return join([...local, directory, end]);
+  yield;
+  return join([...archive, directory, end]);
 }
 
 type Field = [width: 2 | 4, value: number];
@@ -155,8 +156,11 @@ function record(fields: Field[]): Uint8Array {
   return bytes;
 }
 
-function join(parts: Uint8Array[]): Uint8Array {
-  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+const lengthOf = (parts: readonly Uint8Array[]) =>
+  parts.reduce((length, part) => length + part.length, 0);
+
+function join(parts: readonly Uint8Array[]): Uint8Array {
+  const bytes = new Uint8Array(lengthOf(parts));
   let at = 0;
   for (const part of parts) {
     bytes.set(part, at);

@@ -264,7 +264,8 @@ export function numbers(
 
 export interface ButtonOptions {
   label: string;
-  run(): void;
+  /** The draft counts as changed after it, or once the promise that it returns is kept. */
+  run(): unknown;
   id?: string;
   k?: string;
   icon?: IconName;
@@ -278,8 +279,9 @@ export function button(form: FormContext, options: ButtonOptions): TemplateResul
   const { label, run, id, k, icon, className = "small", disabled = false } = options;
   return html`<button type="button" class=${`btn ${className}`} id=${id ?? nothing}
     data-k=${k ?? nothing} ?disabled=${disabled} @click=${() => {
-      run();
-      form.changed();
+      const work = run();
+      if (work instanceof Promise) void work.then(() => form.changed());
+      else form.changed();
     }}>${icon ? iconPart(icon) : nothing}<span class="lbl">${label}</span></button>`;
 }
 

@@ -8,7 +8,7 @@ import { newDraft } from "./kinds.ts";
 import { openPackAsDraft } from "./opening.ts";
 import { checkedPackSummary } from "./packSummary.ts";
 import { lessonFiles, writeLesson } from "./packWriter.ts";
-import { previewBytes } from "./preview.ts";
+import { previewSteps } from "./preview.ts";
 import { proofStatus } from "./proofs.ts";
 import { circuitDraft } from "./testing/circuitDrafts.ts";
 import { exportDraft, openDraft, registry } from "./testing/roundTrip.ts";
@@ -149,7 +149,7 @@ test("an unfinished lesson can be looked at, and the draft stays unfinished", ()
   draft.info.version = "1.0";
   draft.mech!.cases = [];
   const before = structuredClone(draft);
-  const { bytes, filled, blocking } = previewBytes(draft, registry, new Map(), fill);
+  const { bytes, filled, blocking } = finish(previewSteps(draft, registry, new Map(), fill));
   expect([filled, blocking, draft]).toEqual([true, [], before]);
   const { manifest, locales, experiment } = loadPack(bytes!);
   expect([manifest.version, manifest.authors[0]?.name]).toEqual(["1.0.0", "[author]"]);
@@ -157,7 +157,7 @@ test("an unfinished lesson can be looked at, and the draft stays unfinished", ()
   expect(experiment.expected[0]?.outcomes).toHaveLength(2);
 
   draft.mech!.length = 100;
-  const blocked = previewBytes(draft, registry, new Map(), fill);
+  const blocked = finish(previewSteps(draft, registry, new Map(), fill));
   expect([blocked.bytes, blocked.blocking.map(({ code }) => code)]).toEqual([
     null,
     ["mech_length"],

@@ -1,6 +1,7 @@
 import type { PackFile } from "../../../core/src/packs/archiveWriter.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
-import { type CheckReport, caseTableOf, checkDraft } from "./check.ts";
+import type { Steps } from "../../../core/src/protocol/steps.ts";
+import { type CheckReport, caseTableOf, checkDraftSteps } from "./check.ts";
 import type { StudioDraft } from "./draft.ts";
 import type { CheckIssue } from "./issues.ts";
 import type { TextFiller } from "./localeCollector.ts";
@@ -18,12 +19,12 @@ export interface PreviewBytes {
 const mended = ["case_no_expected", "exp_no_cases", "case_mismatch"];
 
 /** A pack of an unfinished draft, to look at. Its gaps are filled on a copy, never in the draft. */
-export function previewBytes(
+export function* previewSteps(
   draft: StudioDraft,
   registry: EngineRegistry,
   sourceFiles: ReadonlyMap<string, PackFile>,
   fill: TextFiller,
-): PreviewBytes {
+): Steps<PreviewBytes> {
   const copy = structuredClone(draft);
   const { info, langs } = copy;
   let filled = false;
@@ -40,11 +41,11 @@ export function previewBytes(
     filled = true;
   }
 
-  const check = () => checkDraft(copy, registry, sourceFiles, { fill });
-  let report = check();
+  const check = () => checkDraftSteps(copy, registry, sourceFiles, { fill });
+  let report = yield* check();
   if (!report.bytes && expectMeasured(copy, report)) {
     filled = true;
-    report = check();
+    report = yield* check();
   }
   const errors = report.bytes ? [] : report.issues.filter(({ level }) => level === "error");
   const others = errors.filter(({ code }) => !mended.includes(code));
