@@ -1,9 +1,6 @@
 import type { DesignRunResult } from "../../../core/src/run/designRuns.ts";
 import type { DesignAnalysis } from "../../tools/design/designAnalysis.ts";
 
-/** Milliseconds of a frame for a run; between its pieces the page draws and answers. */
-const slice = 8;
-
 /** The runs that somebody waits for, with what each wants done at the end. */
 const awaited = new Map<DesignAnalysis, Map<object, () => void>>();
 let working = false;
@@ -47,7 +44,7 @@ function work(): void {
     for (const done of waiting.values()) done();
   } else {
     // a result is drawn in a turn of its own, as that takes a while too
-    run.work(slice);
+    run.work();
   }
   if (!working) goOn();
 }

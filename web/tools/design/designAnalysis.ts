@@ -6,6 +6,9 @@ import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
 import { type DesignRunResult, runDesignSteps } from "../../../core/src/run/designRuns.ts";
 import { workFor } from "../../page/slices.ts";
 
+/** Milliseconds of a frame for a run; between its pieces the page draws and answers. */
+const slice = 8;
+
 /**
  * A run of a whole design that nobody watches. It can be done in pieces, so that a long one leaves
  * the page time to draw and to answer.
@@ -24,9 +27,9 @@ export class DesignAnalysis {
     this.steps = runDesignSteps(pack, registry, design, 1, plainMessage);
   }
 
-  /** Computes for the given milliseconds, at least one step. Returns whether the run has ended. */
-  work(ms: number): boolean {
-    this.result ??= workFor(this.steps, ms)?.value;
+  /** Computes one piece, at least one step. Returns whether the run has ended. */
+  work(): boolean {
+    this.result ??= workFor(this.steps, slice)?.value;
     return this.result !== undefined;
   }
 
