@@ -145,6 +145,15 @@ it("shows by colour what every bar of a truss bears, and draws it bent", () => {
     find(plain, "v_node_top").position[1],
   );
   expect(find(loaded, "v_sup_b").position).toEqual(find(plain, "v_sup_b").position);
+
+  // faces of two colours in one place would flicker
+  const flat = trussScene(bridge, true, { state: report });
+  const depths = ["v_tie", "v_left", "v_right"].map(id => {
+    const { shape } = find(flat, id);
+    return shape.type === "box" ? shape.size[2] / shape.size[1] : Number.NaN;
+  });
+  expect(depths[1]).toBeGreaterThan(depths[0]!);
+  expect(depths[2]).toBe(depths[1]);
 });
 
 it("draws a load no longer than the bars of a small truss", () => {

@@ -48,6 +48,13 @@ export const cylinder = (radius: number, height: number): CylinderShape => ({
   height,
 });
 
+/**
+ * The depth of a bar that others of its thickness cross in one plane. Those of each colour, counted
+ * by `order`, stand out a little over the ones before: two faces in one place flicker.
+ */
+export const standOut = (thickness: number, order: number): number =>
+  thickness * (1 + 0.04 * order);
+
 /** The shape itself or, for low graphics, the box that holds it. */
 export function simplified(shape: VisualShape, low: boolean): VisualShape {
   if (!low) return shape;

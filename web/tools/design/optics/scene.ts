@@ -17,6 +17,7 @@ import {
   designScene,
   mainView,
   solid,
+  standOut,
   surface,
   toDegrees,
   topView,
@@ -114,8 +115,7 @@ export function opticsScene(
     return points.slice(1).flatMap((to, i) => {
       const { middle, length, angle } = stretch(points[i]!, to);
       if (length < 1e-6) return [];
-      // the light of every lamp has a height of its own, so that crossing rays don't flicker
-      const shape = box(length * scale, thickness + 1e-4 * order, thickness);
+      const shape = box(length * scale, standOut(thickness, order), thickness);
       return standing(`v_ray_${n}_${i + 1}`, material, middle, angle, shape);
     });
   };

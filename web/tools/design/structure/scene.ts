@@ -18,6 +18,7 @@ import {
   mainView,
   rangeOf,
   solid,
+  standOut,
   surface,
   toDegrees,
 } from "../../stage/scenes.ts";
@@ -70,6 +71,7 @@ export function trussScene(
 
   const state = report?.state;
   const magnified = Math.max(state?.deformationScale ?? 0, 0);
+  const colours = [...new Set(members.map(member => memberMaterial(member, state)))];
   const designed = new Map(nodes.map(({ id, x, y }): [string, Point] => [id, [x, y]]));
   const drawn = new Map(
     nodes.map(({ id, x, y }): [string, Point] => {
@@ -101,7 +103,8 @@ export function trussScene(
     const slope = toDegrees(Math.atan2(q[1] - p[1], q[0] - p[0]));
     if (low) {
       const long = bent ? length + 0.06 * thickness : length;
-      return [solid(id, material, box(long, thickness, thickness), middle, [0, 0, slope])];
+      const depth = standOut(thickness, Math.max(0, colours.indexOf(material)));
+      return [solid(id, material, box(long, thickness, depth), middle, [0, 0, slope])];
     }
     const radius = thickness / 2;
     const shape: VisualShape = bent
