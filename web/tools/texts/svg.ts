@@ -31,7 +31,7 @@ export function wrapText(text: string, letters: number, most = Number.POSITIVE_I
   const lines: string[] = [];
   for (const word of text.split(" ")) {
     const last = lines.at(-1);
-    if (last !== undefined && last.length + 1 + word.length <= letters) {
+    if (last !== undefined && letterCount(`${last} ${word}`) <= letters) {
       lines[lines.length - 1] = `${last} ${word}`;
     } else {
       lines.push(word);

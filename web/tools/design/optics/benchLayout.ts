@@ -329,7 +329,7 @@ class Layout {
   }
 
   /**
-   * The names of all things, where they cover nothing. One is left out if it would be cut off or read
+   * The names of all things, where they cover the least. One is left out if it would be cut off or read
    * as another thing's.
    */
   private names(): ThingName[] {
