@@ -2,6 +2,7 @@ import { labText } from "../i18n/labTexts.ts";
 import { startLanguage } from "../i18n/languageChoice.ts";
 import { labBasePath } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
+import { importAgain } from "../page/lostFiles.ts";
 import { announceReady } from "../page/previewMessages.ts";
 import { watchQuantities } from "../page/wholeQuantities.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
@@ -170,7 +171,7 @@ async function openView(app: LabApp, query: URLSearchParams): Promise<void> {
     if (app.pack) app.refreshUi();
   };
   if (query.get("webgl") === "off") return without();
-  const { View3D } = await import("../tools/stage/view3d.ts");
+  const { View3D } = await importAgain(() => import("../tools/stage/view3d.ts"));
   try {
     // making the view holds the page for a while, so a lesson's texts are painted first
     await new Promise(resolve => setTimeout(resolve));

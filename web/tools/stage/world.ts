@@ -10,6 +10,7 @@ import {
 import { quaternionFromEulerDeg } from "../../../core/src/protocol/math.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
 import type { BodyPose } from "../../../core/src/run/session.ts";
+import { importAgain } from "../../page/lostFiles.ts";
 import type { SceneTool } from "../texts/lessonTexts.ts";
 import type { Surface } from "./contactShades.ts";
 import { findFloor, unionOf } from "./framing.ts";
@@ -339,7 +340,7 @@ function attach(model: Object3D, holder: Group, bodyId: string | null): void {
 async function parseModel(bytes: Uint8Array | undefined, asset: string): Promise<ModelCopies> {
   try {
     if (!bytes) throw new Error("the lesson has no such file");
-    const { readModel } = await import("./models.ts");
+    const { readModel } = await importAgain(() => import("./models.ts"));
     return await readModel(bytes);
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
