@@ -2,7 +2,7 @@ import { labText, labTexts } from "../i18n/labTexts.ts";
 import { autonymOf } from "../i18n/languageTags.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { byId, onClick } from "../page/dom.ts";
-import { wireFileChoice } from "../page/fileChoice.ts";
+import { wireFileChoice, wireFileDrop } from "../page/fileChoice.ts";
 import { wireLanguageButton } from "../page/language.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import type { IconName } from "../tools/widgets/icons.ts";
@@ -43,6 +43,10 @@ export function wire(app: TranslationWorkbench): void {
   onClick("wStart", () => app.begin());
   wireFileChoice(byId("lResume"), byId("wResume"), (file, done) => {
     void app.resume(file).then(done);
+  });
+  wireFileDrop(file => {
+    const isLesson = app.what() === "lesson" && file.name.endsWith(".vornpack");
+    return isLesson ? app.openLessonFile(file) : app.resume(file);
   });
   wireLanguageButton(byId("wLang"), {
     namespace: "studio",
