@@ -34,7 +34,10 @@ export class UnsavedTexts {
     }
   }
 
-  /** Has each text stored and forgets it then; one that can't be stored now is left for later. */
+  /**
+   * Has each text stored and forgets it then. One that can't be stored now is left for later, and so is
+   * one that can't be read: newer pages have left it, which may be open beside this one.
+   */
   async store(storing: (text: string) => Promise<void>): Promise<void> {
     for (const [name, text] of this.all()) {
       try {
