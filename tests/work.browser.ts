@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { dropFile } from "./hand.ts";
+import { LessonServer, newerEdition } from "./lessonEditions.ts";
 import { expect, hook, lessonOpen, openLesson, parameters, test } from "./page.ts";
 
 // The learner's work survives what happens to pages, or the page says that it couldn't keep it.
@@ -240,5 +241,25 @@ test.describe("newer pages on the server", () => {
     expect(await page.locator("script[src*=newer]").count()).toBeGreaterThan(0);
     await page.goBack();
     await expect.poll(wires).toBe(built);
+  });
+
+  test("numbers that nobody saved are there after Back, in the lesson as the server has it by then", async ({
+    page,
+    context,
+  }) => {
+    const server = await LessonServer.on(context);
+    await openLesson(page, "inclined-plane-lesson");
+    await setMass(page, "4");
+    await replacePages(page);
+    const newer = newerEdition(server.edition("inclined-plane-lesson"), ({ manifest, texts }) => {
+      manifest.version = "9.0.0";
+      texts.strings[manifest.titleKey] = "Friction";
+    });
+    server.put(newer);
+    await page.locator("#samples").selectOption({ label: "Robot, stop!" }, { force: true });
+    await expect(page.locator("#lessonTitle")).toHaveText("Robot, stop!");
+    await page.goBack();
+    await expect(page.locator("#lessonTitle")).toHaveText("Friction");
+    expect(await parameters(page)).toMatchObject({ mass: 4 });
   });
 });

@@ -78,6 +78,11 @@ const buildLesson = (id: string, version = "1.0.0", change = (_: SamplePack) => 
     change(pack);
   });
 
+/** The first lesson after its author has changed something in it. */
+const corrected = buildLesson("first", "1.0.0", ({ documents }) => {
+  documents.experiment.parameters[0].default = 2;
+});
+
 beforeEach(() => {
   vi.useFakeTimers();
   editors.length = 0;
@@ -136,11 +141,25 @@ test("saved work comes back as it was, and the learner hears of a design that do
   expect([app.mode, app.params.mass, editors.at(-1)?.design]).toEqual(["guided", 3, 2]);
   expect([app.work.saves.state, said.at(-1)]).toEqual(["saved", "Project restored."]);
 
-  store.saves.at(-1)!.builder!.design = "a drawing of something else";
-  await load();
-  expect(said.at(-1)).toBe("does not fit");
+  // in another edition of the lesson, too, the design keeps its place until the learner edits the start
+  const design = "a drawing of something else";
+  store.saves.at(-1)!.builder!.design = design;
+  store.saves.at(-1)!.fromLibrary = true;
+  for (const look of [load, () => open(app, corrected, { fromLibrary: true, resume: true })]) {
+    await look();
+    expect(said.slice(-2)).toEqual([
+      expect.stringMatching(/replaces your own saved work/),
+      "does not fit",
+    ]);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([store.saves.length, app.work.saves.state]).toEqual([1, "dirty"]);
+  }
+  editors.at(-1)!.edit();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(store.saves).toHaveLength(1);
+  expect(store.saves.at(-1)?.builder?.design).toBe(1);
+  editors.at(-1)!.undo();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.saves.at(-1)?.builder?.design).toBe(design);
 });
 
 test("what is saved can be opened again, and what couldn't be isn't saved", async () => {
@@ -377,24 +396,30 @@ test("a project file that is only looked at saves nothing, and its lesson has th
   ]);
 });
 
-test("what a full device didn't take isn't given up for older work, nor silently for a project file", async () => {
-  vi.stubGlobal("sessionStorage", new TabStorage());
-  const { app, store, said } = pagelessLab();
-  await open(app, buildLesson("first"));
-  const file = encodeProject(currentProject(app));
-  editors[0]!.edit();
-  await app.work.flushSave();
-  vi.spyOn(store, "save").mockRejectedValue(new DOMException("no room", "QuotaExceededError"));
-  editors[0]!.edit();
-  await vi.advanceTimersByTimeAsync(5000);
-  const loaded = app.work.loadProject();
-  await vi.advanceTimersByTimeAsync(5000);
-  await loaded;
-  expect([editors.at(-1)?.design, app.work.saves.state]).toEqual([2, "error"]);
-  store.saves.length = 0;
-  await open(app, file);
-  expect(said.at(-2)).toMatch(/replaces your own saved work/);
-});
+test.each([
+  ["", buildLesson("first")],
+  [" on an earlier edition", corrected],
+])(
+  "what a full device didn't take isn't given up for older work%s, nor silently for a project file",
+  async (_, latest) => {
+    vi.stubGlobal("sessionStorage", new TabStorage());
+    const { app, store, said } = pagelessLab();
+    await open(app, buildLesson("first"), { fromLibrary: true });
+    const file = encodeProject(currentProject(app));
+    editors[0]!.edit();
+    await open(app, latest, { fromLibrary: true });
+    vi.spyOn(store, "save").mockRejectedValue(new DOMException("no room", "QuotaExceededError"));
+    editors.at(-1)!.edit();
+    await vi.advanceTimersByTimeAsync(5000);
+    const loaded = app.work.loadProject();
+    await vi.advanceTimersByTimeAsync(5000);
+    await loaded;
+    expect([editors.at(-1)?.design, app.work.saves.state]).toEqual([2, "error"]);
+    store.saves.length = 0;
+    await open(app, file);
+    expect(said.at(-2)).toMatch(/replaces your own saved work/);
+  },
+);
 
 test("a project file doesn't open over a lesson that was asked for after it", async () => {
   vi.stubGlobal("sessionStorage", new TabStorage());

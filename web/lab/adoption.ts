@@ -75,7 +75,10 @@ export async function adopt(
   leaveMode(app);
   void app.work.flushSave();
   app.lesson = lesson;
-  app.work.begin(project, stored);
+  // of a design that doesn't fit the learner sees the lesson's start, until the first edit replaces it
+  const refused = lesson.editor?.restoreRejected !== undefined;
+  if (project && refused) app.work.begin({ ...project, untouched: true }, false);
+  else app.work.begin(project, stored);
   keepLesson(app, lesson);
   app.selected = undefined;
   app.tickCount = 0;

@@ -4,6 +4,7 @@ import { labText, labTexts } from "../i18n/labTexts.ts";
 import { entryText, fetchCatalog } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
+import type { OpenLesson } from "./openLesson.ts";
 
 export const lessonNamePattern = /^[a-z0-9][a-z0-9-]{0,80}$/;
 export const packFilePattern = /^[a-z0-9][a-z0-9.-]{0,120}\.vornpack$/;
@@ -53,6 +54,12 @@ export function entryOf(
   const entry = catalog.find(e => e.id === manifest.id && e.version === manifest.version);
   return fromLibrary || (entry?.sha256 ?? sha256) === sha256 ? entry : undefined;
 }
+
+/** Whether a lesson is the library's own, if only as the library was when the page got the lesson. */
+export const isLibrarys = (
+  { catalog }: Pick<LabApp, "catalog">,
+  { pack, fromLibrary }: Pick<OpenLesson, "pack" | "fromLibrary">,
+): boolean => fromLibrary || entryOf(catalog, pack, false) !== undefined;
 
 /** Refills the hidden list of all lessons, through which automation opens them. */
 export function fillSamples(app: LabApp): void {

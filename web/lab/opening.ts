@@ -286,6 +286,7 @@ async function importPack(
     app.renderReport();
     app.tell(labText(app.lang, "partMissing"), "warn");
   } else if (project && rejected !== undefined) {
+    if (!project.untouched) app.tell(labText(app.lang, "prj_replaces"), "warn");
     app.tell(rejected, "warn");
   } else if (opened) {
     opened();

@@ -252,13 +252,16 @@ export function setParam(app: LabApp, id: string, value: number, quiet = false):
   app.refreshUi();
 }
 
+/** The start nearest to this one that the learner can give the body. */
+export const startAlong = ({ min, max }: MovableBody, value: number): number =>
+  Math.round(Math.min(Math.max(value, min), max) * 100) / 100;
+
 /** Moves where a body starts, in metres along its parent. */
 export function setEdit(app: LabApp, body: string, value: number): void {
   const { lesson, edits } = app;
   const movable = lesson?.movable;
   if (movable?.id !== body || app.building || !Number.isFinite(value)) return;
-  const { min, max } = movable;
-  const along = Math.round(Math.min(Math.max(value, min), max) * 100) / 100;
+  const along = startAlong(movable, value);
   if (edits[body] === along) return;
   app.clearError();
   buildSession(app, { edits: { ...edits, [body]: along }, values: app.params });

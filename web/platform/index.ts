@@ -27,6 +27,7 @@ export {
 export {
   IndexedDbProjectStore,
   type ProjectStore,
+  samePack,
   TranslationLibrary,
 } from "./projectStores.ts";
 export { SaveTracker } from "./saveTracker.ts";
