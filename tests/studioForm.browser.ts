@@ -275,6 +275,17 @@ test("keys belong to the drawing that was pressed", async ({ page }) => {
   await expect.poll(count).toBe(before - 1);
   await page.keyboard.press("Control+z");
   await expect.poll(count).toBe(before);
+  // from within a field they undo what counts already
+  await tapDesign(page, "design", "node ridge");
+  const field = (role: string) => page.locator(`[data-panel="design"] [data-role="${role}"]`);
+  const x = await field("x").inputValue();
+  await field("x").fill("3.25");
+  await field("x").press("Enter");
+  await field("support").selectOption("pin");
+  await field("support").press("Control+z");
+  await expect(field("support")).toHaveValue("");
+  await field("x").press("Control+z");
+  await expect(field("x")).toHaveValue(x);
   // elsewhere on the page they aren't the drawing's any more
   await tapDesign(page, "design", "node ridge");
   await page.locator("#sMain h2").click();

@@ -1,7 +1,7 @@
 import { html, render } from "lit-html";
 import { type LabKey, labText } from "../i18n/labTexts.ts";
 import { byId, setAttribute, setHidden, setText } from "../page/dom.ts";
-import { letterOf } from "../tools/editing/editKeys.ts";
+import { isForField, letterOf } from "../tools/editing/editKeys.ts";
 import { type ButtonOptions, makeButton, setButtonLabel } from "../tools/widgets/buttons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
 
@@ -24,9 +24,7 @@ export interface ClassroomHost {
 const storageKey = "vornalis.classroom";
 
 /** Elements that use the keys themselves. */
-const typedInto =
-  "input:not([type=checkbox], [type=radio], [type=range]), select, textarea, [contenteditable], " +
-  "svg, canvas, dialog, #editor, #editorBar";
+const takesKeys = "[contenteditable], svg, canvas, dialog, #editor, #editorBar";
 const pressedBySpace = "button, a, summary, input, label, [role=button]";
 
 /** Classroom mode: the Lab on a large screen, with the answers hidden until the class has guessed. */
@@ -207,7 +205,7 @@ export class ClassroomBar {
   key(event: KeyboardEvent): void {
     if (!this.on || event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
     const target = event.target instanceof Element ? event.target : undefined;
-    if (target?.closest(typedInto)) return;
+    if (isForField(event) || target?.closest(takesKeys)) return;
     const key = event.key === " " ? "space" : letterOf(event);
     const action = new Map([
       ["space", () => this.host.pauseOrResume()],

@@ -1,9 +1,5 @@
-import { byId } from "../page/dom.ts";
-import { showStartFailure } from "../page/startFailure.ts";
-import { prepareNativeShell } from "../platform/index.ts";
+import { startPage } from "../page/startPage.ts";
 import { LabApp } from "./app.ts";
 import { start } from "./start.ts";
 
-start(new LabApp())
-  .then(() => prepareNativeShell())
-  .catch((error: unknown) => showStartFailure(byId("status"), error));
+startPage("status", () => start(new LabApp()));

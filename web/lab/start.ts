@@ -4,9 +4,7 @@ import { labBasePath } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { importAgain } from "../page/lostFiles.ts";
 import { announceReady } from "../page/previewMessages.ts";
-import { watchQuantities } from "../page/wholeQuantities.ts";
 import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
-import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import {
   drawLibrary,
   hideLibrary,
@@ -36,8 +34,6 @@ import { answersChanged } from "./stage.ts";
 /** Brings the page up; everything that a learner can reach works when it resolves. */
 export async function start(app: LabApp): Promise<void> {
   const query = new URLSearchParams(location.search);
-  watchTextLanguage(document.body);
-  watchQuantities(document.body);
   installWebPlatform();
   app.lang = startLanguage(query.get("lang"));
   app.arriving = lessonNamed();

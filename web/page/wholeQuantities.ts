@@ -7,7 +7,7 @@ const leftAlone = "svg, textarea, option, .visually-hidden, pre, code, [data-as-
  * Keeps numbers and their units on one line wherever the page writes them, now and after every
  * change. Only the page's text gets the marks that this takes, so nothing that is saved has them.
  */
-export function watchQuantities(root: Element = document.body): void {
+export function watchQuantities(): void {
   const observer = new MutationObserver(changes => {
     for (const { type, target, addedNodes } of changes) {
       if (type === "characterData") keepWithin(target);
@@ -15,8 +15,8 @@ export function watchQuantities(root: Element = document.body): void {
     }
     observer.takeRecords();
   });
-  observer.observe(root, { childList: true, characterData: true, subtree: true });
-  keepWithin(root);
+  observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+  keepWithin(document.body);
 }
 
 function keepWithin(node: Node): void {

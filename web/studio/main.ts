@@ -4,8 +4,8 @@ import { studioText, studioTexts } from "../i18n/studioTexts.ts";
 import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
 import { importAgain } from "../page/lostFiles.ts";
-import { showStartFailure } from "../page/startFailure.ts";
-import { prepareNativeShell, registerOffline } from "../platform/index.ts";
+import { startPage } from "../page/startPage.ts";
+import { registerOffline } from "../platform/index.ts";
 import { makeIcon } from "../tools/widgets/icons.ts";
 import { showChooser } from "./chooser.ts";
 import { defaultDraftStore, MemoryDraftStore } from "./model/draftStores.ts";
@@ -42,7 +42,6 @@ async function begin(): Promise<void> {
   document.removeEventListener("click", remember);
   // a button that was pressed in the meantime acts now
   (pressed as HTMLElement | null)?.click();
-  prepareNativeShell();
 }
 
-begin().catch((error: unknown) => showStartFailure(byId("sStatus"), error));
+startPage("sStatus", begin);

@@ -3,8 +3,6 @@ import { endTyping } from "../page/dom.ts";
 import { wireFileDrop } from "../page/fileChoice.ts";
 import { announceReady, isFrom } from "../page/previewMessages.ts";
 import { takeSentTexts } from "../page/previewTexts.ts";
-import { watchQuantities } from "../page/wholeQuantities.ts";
-import { watchTextLanguage } from "../tools/texts/textLanguage.ts";
 import { StudioApp } from "./app.ts";
 import { wire } from "./controls.ts";
 import { testHook } from "./hook.ts";
@@ -37,8 +35,6 @@ export async function start({ store, textsPreview, lang }: StudioStart): Promise
     endTyping();
     if (!isKept()) event.preventDefault();
   });
-  watchTextLanguage(document.body);
-  watchQuantities(document.body);
   const bar = document.querySelector<HTMLElement>(".sbar")!;
   new ResizeObserver(() => {
     document.documentElement.style.setProperty("--sbar-h", `${bar.offsetHeight}px`);

@@ -13,7 +13,6 @@ import {
   parameterControls,
   snapToControl,
 } from "../../tools/texts/lessonTexts.ts";
-import { decimalComma } from "../../tools/widgets/decimalComma.ts";
 import type { LabApp } from "../app.ts";
 import { setParam } from "../running.ts";
 
@@ -117,7 +116,7 @@ function numberInputs(
   };
   return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
       step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))}
-      @beforeinput=${decimalComma} @change=${typed}>
+      @change=${typed}>
     ${
       kind === "slider"
         ? html`<input id="pr_${id}" type="range" min=${min} max=${max}

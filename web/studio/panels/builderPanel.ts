@@ -86,7 +86,6 @@ export abstract class BuilderPanel<Design extends object> {
     ui.model.onChange(designChanged => designChanged && this.tell());
     ui.mount();
     takeKeys(this.root, event => {
-      if ((event.target as Element).matches("input, textarea, select")) return;
       if (ui.keydown(event)) event.preventDefault();
     });
   }

@@ -351,7 +351,6 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
   }
 
   private keydown(event: KeyboardEvent): void {
-    if ((event.target as Element).matches("input, textarea, select")) return;
     const { model } = this;
     const commands = {
       undo: () => model.undo(),

@@ -1,7 +1,6 @@
 import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { roundTo } from "../../../core/src/protocol/math.ts";
-import { decimalComma } from "../widgets/decimalComma.ts";
 import type { IconName } from "../widgets/icons.ts";
 import { sameChoice } from "./offered.ts";
 import { iconPart } from "./toolbar.ts";
@@ -178,12 +177,8 @@ export function offeredRow<Value extends string | number>(
 
 const inputOf = (event: Event) => event.currentTarget as HTMLInputElement;
 
-/** Whether the learner is using the field, which must then not be written to. */
-const inUse = (id: string) => document.getElementById(id)?.dataset.typing !== undefined;
-const use = (event: Event) => (inputOf(event).dataset.typing = "");
-
-/** A text that is typed and taken back is no change to browsers: only the focused field counts. */
-const typedInto = (id: string) => document.activeElement?.id === id && inUse(id);
+/** Whether the learner is typing into the field, which must then not be written to. */
+const typedInto = (id: string) => document.getElementById(id)?.dataset.typing !== undefined;
 
 interface NumberField {
   id: string;
@@ -213,7 +208,6 @@ export function numberField(
     const input = inputOf(event);
     const typed = input.valueAsNumber;
     const valid = Number.isFinite(typed) && (nearest !== undefined || input.validity.valid);
-    delete input.dataset.typing;
     // shows the old value; if `set` accepts the new one, the next drawing shows it
     input.value = shown;
     if (valid) set(nearest?.(typed) ?? typed);
@@ -221,7 +215,7 @@ export function numberField(
   return html`<input id=${id} type="number" inputmode="decimal" aria-label=${name ?? nothing}
     min=${min ?? nothing} max=${max ?? nothing} step=${step ?? "any"}
     .value=${typedInto(id) ? noChange : live(shown)} ?disabled=${disabled}
-    @beforeinput=${decimalComma} @input=${use} @change=${changed}>`;
+    @change=${changed}>`;
 }
 
 /**
@@ -259,20 +253,22 @@ function slider(
   },
 ): TemplateResult {
   const { id, label, min, max, step, shown, valueText, slide, drop, disabled = false } = row;
+  const held = document.getElementById(id)?.dataset.held !== undefined;
   const moved = (event: Event) => {
-    use(event);
-    slide(inputOf(event).valueAsNumber);
+    const input = inputOf(event);
+    input.dataset.held = "";
+    slide(input.valueAsNumber);
   };
   // browsers report no change of a slider that is let go where it was taken
   const dropped = (event: Event) => {
     const input = inputOf(event);
-    if (input.dataset.typing === undefined) return;
-    delete input.dataset.typing;
+    if (input.dataset.held === undefined) return;
+    delete input.dataset.held;
     drop();
   };
   return html`<input id=${id} type="range" aria-label=${label} aria-valuetext=${valueText ?? nothing}
     min=${min} max=${max} step=${step ?? "any"} ?disabled=${disabled}
-    .value=${inUse(id) ? noChange : live(shown)} @input=${moved} @change=${dropped}
+    .value=${held ? noChange : live(shown)} @input=${moved} @change=${dropped}
     @pointerup=${dropped} @pointercancel=${dropped} @blur=${dropped}>`;
 }
 
@@ -299,7 +295,6 @@ export function textRow(
   const changed = (event: Event) => {
     const input = inputOf(event);
     const typed = input.value;
-    delete input.dataset.typing;
     // shows the old value; if `set` accepts the new one, the next drawing shows it
     input.value = value;
     set(typed);
@@ -307,7 +302,7 @@ export function textRow(
   return html`<div class="card-row">
     <label for=${id}>${label}</label>
     <input id=${id} type="text" maxlength=${longest} autocomplete="off" ?disabled=${disabled}
-      .value=${typedInto(id) ? noChange : live(value)} @input=${use} @change=${changed}>
+      .value=${typedInto(id) ? noChange : live(value)} @change=${changed}>
   </div>`;
 }
 

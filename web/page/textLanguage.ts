@@ -1,5 +1,5 @@
-import { primaryLanguage } from "../../i18n/languageTags.ts";
-import { hasTextOrigins, type TextOriginEntry, textOrigin } from "../../i18n/textCatalog.ts";
+import { primaryLanguage } from "../i18n/languageTags.ts";
+import { hasTextOrigins, type TextOriginEntry, textOrigin } from "../i18n/textCatalog.ts";
 
 /** Stands beside every `lang` that the marker wrote. Any other `lang` belongs to the page. */
 const markAttribute = "data-text-lang";
@@ -9,7 +9,8 @@ const watchedAttributes = ["aria-label", "title", "placeholder"];
  * Gives each element whose text is in another language than the page a `lang` of its own, now and
  * after every change, so that it is read aloud, hyphenated and shaped as what it is.
  */
-export function watchTextLanguage(root: Element = document.body): MutationObserver {
+export function watchTextLanguage(): void {
+  const root = document.body;
   // Lives for one batch of changes, in which no element is judged or walked twice.
   const marked = new Set<Element>();
   const walked = new Set<Element>();
@@ -55,7 +56,6 @@ export function watchTextLanguage(root: Element = document.body): MutationObserv
   observer.observe(document.documentElement, { attributeFilter: ["lang"] });
   visit(root, true);
   endBatch();
-  return observer;
 }
 
 function markTextLanguage(element: Element): void {
