@@ -58,6 +58,10 @@ export function endTyping(): void {
   if (focus instanceof HTMLElement && focus.matches("input, select, textarea")) focus.blur();
 }
 
+/** Whether somebody is typing into the field, which must then not be written to. */
+export const typedInto = (id: string): boolean =>
+  document.getElementById(id)?.dataset.typing !== undefined;
+
 /** Sets the attribute, or removes it when there is no value. */
 export function setAttribute(element: Element, name: string, value: string | undefined): void {
   if (value === undefined) element.removeAttribute(name);

@@ -6,7 +6,7 @@ import { roundTo } from "../../../core/src/protocol/math.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithWord } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
-import { byId, setHidden } from "../../page/dom.ts";
+import { byId, setHidden, typedInto } from "../../page/dom.ts";
 import {
   expectedCases,
   type ParameterControl,
@@ -101,7 +101,6 @@ function numberInputs(
   };
   const asText = (number: number) => String(roundTo(number, 6));
   const number = (event: Event) => event.currentTarget as HTMLInputElement;
-  const typing = document.activeElement?.id === `pn_${id}`;
   // the typed text may be out of range, or no number
   const typed = (event: Event) => {
     const wanted = number(event).valueAsNumber;
@@ -115,7 +114,7 @@ function numberInputs(
     app.setStatus(labText(app.lang, "paramTaken", { name, ...Object.fromEntries(shown) }), true);
   };
   return html`<input id="pn_${id}" type="number" inputmode="decimal" min=${min} max=${max}
-      step=${step ?? "any"} .value=${typing ? noChange : live(asText(value))}
+      step=${step ?? "any"} .value=${typedInto(`pn_${id}`) ? noChange : live(asText(value))}
       @change=${typed}>
     ${
       kind === "slider"

@@ -1,6 +1,7 @@
 import { html, noChange, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { roundTo } from "../../../core/src/protocol/math.ts";
+import { typedInto } from "../../page/dom.ts";
 import type { IconName } from "../widgets/icons.ts";
 import { sameChoice } from "./offered.ts";
 import { iconPart } from "./toolbar.ts";
@@ -176,9 +177,6 @@ export function offeredRow<Value extends string | number>(
 }
 
 const inputOf = (event: Event) => event.currentTarget as HTMLInputElement;
-
-/** Whether the learner is typing into the field, which must then not be written to. */
-const typedInto = (id: string) => document.getElementById(id)?.dataset.typing !== undefined;
 
 interface NumberField {
   id: string;
