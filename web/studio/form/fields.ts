@@ -264,7 +264,7 @@ export function numbers(
 
 export interface ButtonOptions {
   label: string;
-  /** The draft counts as changed after it, or once the promise that it returns is kept. */
+  /** The draft counts as changed after it. What takes longer returns a promise and calls `changed`. */
   run(): unknown;
   id?: string;
   k?: string;
@@ -279,9 +279,7 @@ export function button(form: FormContext, options: ButtonOptions): TemplateResul
   const { label, run, id, k, icon, className = "small", disabled = false } = options;
   return html`<button type="button" class=${`btn ${className}`} id=${id ?? nothing}
     data-k=${k ?? nothing} ?disabled=${disabled} @click=${() => {
-      const work = run();
-      if (work instanceof Promise) void work.then(() => form.changed());
-      else form.changed();
+      if (!(run() instanceof Promise)) form.changed();
     }}>${icon ? iconPart(icon) : nothing}<span class="lbl">${label}</span></button>`;
 }
 
