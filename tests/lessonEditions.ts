@@ -24,7 +24,9 @@ export interface LessonDocuments {
   texts: { strings: Record<string, string> };
 }
 
-const builtCatalog: Edition[] = JSON.parse(readFileSync("public/packs/catalog.json", "utf8"));
+const builtCatalog: Omit<Edition, "bytes">[] = JSON.parse(
+  readFileSync("public/packs/catalog.json", "utf8"),
+);
 
 /** A lesson of the library as it was built. */
 export function builtEdition(name: string): Edition {
@@ -76,11 +78,8 @@ export class LessonServer {
       const file = route.request().url().split("/").at(-1)!;
       if (file === "catalog.json") {
         server.listed.set(route.request().frame().page(), new Map(server.editions));
-        const json = builtCatalog.map(entry => {
-          const { bytes: _, ...newer } = server.editions.get(entry.name) ?? { ...entry, bytes: 0 };
-          return newer;
-        });
-        return route.fulfill({ json });
+        const listed = builtCatalog.map(entry => server.editions.get(entry.name) ?? entry);
+        return route.fulfill({ json: listed.map(entry => ({ ...entry, bytes: undefined })) });
       }
       const newer = server.editions.get(file.replace(/-[^-]*$/, ""));
       if (!newer) return route.continue();

@@ -1,5 +1,6 @@
 import { drag, finger, spread } from "./hand.ts";
 import { expect, openLesson, parameters, runState, test } from "./page.ts";
+import { onPhone } from "./solvedByHand.ts";
 
 // The panel beside the stage, for a learner and for a teacher with a class.
 
@@ -206,7 +207,7 @@ test("on a phone the drawing and the first result are seen together, and the sta
 });
 
 test.describe("by touch on a phone", () => {
-  test.use({ viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true });
+  test.use(onPhone);
 
   test("a slider moves with a tap and a pull, but not with fingers that scroll or look closer", async ({
     page,

@@ -1,4 +1,6 @@
 const slice = 50; // ms; whoever waits longer for an answer notices it
+/** Milliseconds of a frame for work that nobody sees; between its pieces the page draws and answers. */
+export const unseenSlice = 8;
 
 /**
  * Does long work a little at a time, so that the page draws and answers meanwhile. Short work is done

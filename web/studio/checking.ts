@@ -1,12 +1,10 @@
 import { finish } from "../../core/src/protocol/steps.ts";
-import { workFor } from "../page/slices.ts";
+import { unseenSlice, workFor } from "../page/slices.ts";
 import { type CheckReport, checkDraftSteps } from "./model/check.ts";
 import type { CheckIssue } from "./model/issues.ts";
 import { placeKey } from "./model/issueVisibility.ts";
 
 const pause = 250; // ms after the last edit
-/** Milliseconds of a frame for the check; between its pieces the page draws and answers. */
-const slice = 8;
 
 type CheckedDraft = Parameters<typeof checkDraftSteps>;
 
@@ -73,7 +71,7 @@ export class Checking {
 
   private work(steps: ReturnType<typeof checkDraftSteps>): void {
     const begun = performance.now();
-    const end = workFor(steps, slice);
+    const end = workFor(steps, unseenSlice);
     if (end) {
       // drawing what was found takes a while itself
       this.timer = setTimeout(() => this.keep(end.value));

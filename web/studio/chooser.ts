@@ -35,7 +35,7 @@ export function showChooser(
     offeredKinds.map(({ kind, subject }) => {
       const id = `sNew${capital(kind)}`;
       return html`<button id=${id} type="button"
-        class="ckind" aria-labelledby=${`${id}Name`}
+        class=${`ckind d-${subject}`} aria-labelledby=${`${id}Name`}
         aria-describedby=${`${id}Note`} @click=${() => choose(kind)}>${pictures.get(kind)}
         <b class="kname" id=${`${id}Name`}>${labText(lang, `grp_${subject}`)}</b>
         <span class="knote" id=${`${id}Note`}>${text(`pick_${kind}`)}</span></button>`;

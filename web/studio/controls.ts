@@ -2,7 +2,7 @@ import { labText, labTexts } from "../i18n/labTexts.ts";
 import { autonymOf } from "../i18n/languageTags.ts";
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { byId, onClick } from "../page/dom.ts";
-import { wireFileChoice } from "../page/fileChoice.ts";
+import { wireFileChoice, wireFileDrop } from "../page/fileChoice.ts";
 import { wireLanguageButton } from "../page/language.ts";
 import { withIcon } from "../tools/widgets/buttons.ts";
 import { bindMenuButton } from "../tools/widgets/menu.ts";
@@ -29,6 +29,7 @@ export function wire(app: StudioApp): void {
     done();
   });
   onClick("sStartOpen", () => byId("sFile").click());
+  wireFileDrop(file => openFile(app, file));
 
   onClick("sPreview", () => preview(app));
   onClick("sPreviewReload", () => preview(app));

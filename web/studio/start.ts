@@ -1,12 +1,11 @@
 import { studioTexts } from "../i18n/studioTexts.ts";
 import { endTyping } from "../page/dom.ts";
-import { wireFileDrop } from "../page/fileChoice.ts";
 import { announceReady, isFrom } from "../page/previewMessages.ts";
 import { takeSentTexts } from "../page/previewTexts.ts";
 import { StudioApp } from "./app.ts";
 import { wire } from "./controls.ts";
 import { testHook } from "./hook.ts";
-import { openFile, openRecord } from "./lessons.ts";
+import { openRecord } from "./lessons.ts";
 import type { DraftStore } from "./model/draftStores.ts";
 import { watchOtherTabs } from "./otherTabs.ts";
 import { keepUnsaved, storeUnsaved } from "./unsaved.ts";
@@ -44,7 +43,6 @@ export async function start({ store, textsPreview, lang }: StudioStart): Promise
   watchOtherTabs(app, opened);
   await opened;
   wire(app);
-  wireFileDrop(file => openFile(app, file));
   if (app.welcome) app.draw();
   (window as { __studio?: object }).__studio = testHook(app);
   if (app.textsPreview) {

@@ -4,10 +4,7 @@ import { plainMessage } from "../../../core/src/protocol/error.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
 import { type DesignRunResult, runDesignSteps } from "../../../core/src/run/designRuns.ts";
-import { workFor } from "../../page/slices.ts";
-
-/** Milliseconds of a frame for a run; between its pieces the page draws and answers. */
-const slice = 8;
+import { unseenSlice, workFor } from "../../page/slices.ts";
 
 /**
  * A run of a whole design that nobody watches. It can be done in pieces, so that a long one leaves
@@ -29,7 +26,7 @@ export class DesignAnalysis {
 
   /** Computes one piece, at least one step. Returns whether the run has ended. */
   work(): boolean {
-    this.result ??= workFor(this.steps, slice)?.value;
+    this.result ??= workFor(this.steps, unseenSlice)?.value;
     return this.result !== undefined;
   }
 

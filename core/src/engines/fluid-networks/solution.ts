@@ -32,7 +32,7 @@ export type FluidIssue =
 
 const closedResistance = 1e12; // kPa·s/mL, in place of an infinite one
 const millilitres = 1e6; // in a m³
-const reportedResistance = 1e9; // Pa·s/m³ in a kPa·s/mL
+export const reportedResistance = 1e9; // Pa·s/m³ in a kPa·s/mL
 
 /** Finds the heads at which as much flows into every node of a design as out of it. */
 export function solvePipeNetwork(design: FluidDesign): {
