@@ -2,7 +2,7 @@ import { type LabKey, labText } from "../../i18n/labTexts.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { wholeQuantities } from "../../i18n/quantities.ts";
 import { byId, setAttribute, setDisabled, setHidden, setText } from "../../page/dom.ts";
-import { setButtonLabel } from "../../tools/widgets/buttons.ts";
+import { setButtonLabel, withIcon } from "../../tools/widgets/buttons.ts";
 import type { LabApp } from "../app.ts";
 import { showChart } from "./chartCard.ts";
 import { renderExplanations } from "./explanations.ts";
@@ -49,6 +49,7 @@ function refreshRunBar(app: LabApp): void {
   const pressed = document.activeElement?.id;
   button("bStart", state === "stopped" ? "runAgain" : "start", active && !under);
   button("bPause", state === "paused" ? "resume" : "pause", active && under);
+  withIcon(byId("bPause"), state === "paused" ? "play" : "pause");
   button("bReset", "reset", active && state !== "idle");
   // a keyboard goes on where the button that it pressed can't be pressed again
   if (pressed === "bStart" && under) byId("bPause").focus();

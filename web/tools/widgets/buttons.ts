@@ -41,9 +41,9 @@ function childOf(element: Element, selector: string): Element | undefined {
   return [...element.children].find(child => child.matches(selector));
 }
 
-/** Puts an icon before the element's label, once. */
+/** Puts an icon before the element's label, in place of another one. */
 export function withIcon<T extends Element>(element: T, icon: IconName): T {
-  if (childOf(element, ".ic")) return element;
+  if (childOf(element, ".ic")?.getAttribute("data-icon") === icon) return element;
   const label = childOf(element, ".lbl") ?? labelSpan(element.textContent ?? "", "lbl");
   element.replaceChildren(makeIcon(icon), label);
   return element;
