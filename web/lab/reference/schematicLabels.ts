@@ -98,9 +98,11 @@ const isFree = (box: Box, taken: readonly Box[], room: Box) =>
   );
 
 export function drawLabel({ lines, box, size, px, middle }: PlacedLabel) {
-  const centred = isCentred(box, middle);
+  // above or below its symbol, even if it was moved aside
+  const centred = middle !== undefined && box.x0 < middle && middle < box.x1;
   return lines.map(
-    ({ text, cls, result = "" }, i) => svg`<text class=${cls} x=${centred ? middle : box.x0}
+    ({ text, cls, result = "" }, i) => svg`<text class=${cls}
+      x=${centred ? (box.x0 + box.x1) / 2 : box.x0}
       text-anchor=${centred ? "middle" : "start"} y=${box.y0 + (i + 0.8) * lineHeight * size * px}
       font-size=${size * px}>${text}<tspan class="s-result answer">${result}</tspan></text>`,
   );
