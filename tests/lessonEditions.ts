@@ -103,3 +103,18 @@ export class LessonServer {
     return this.listed.get(page)?.get(name) ?? builtEdition(name);
   }
 }
+
+/** From now on the server has another version of the pages, whose files have other names. */
+export async function replacePages(page: Page): Promise<void> {
+  await page.route("**/assets/**", route => route.fulfill({ status: 404 }));
+  await page.route("**/newer/**", route =>
+    route.continue({ url: route.request().url().replace("/newer/", "/assets/") }),
+  );
+  await page.route(/\/(studio\.html)?\?/, async route => {
+    const response = await route.fetch();
+    const text = (await response.text()).replaceAll("assets/", "newer/");
+    // the policy knows the page's script by its hash
+    const body = text.replace(/<meta\s+http-equiv="Content-Security-Policy"[^>]*>/, "");
+    await route.fulfill({ response, body });
+  });
+}

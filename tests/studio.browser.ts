@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Page } from "@playwright/test";
 import { expectAccessible, tabTo } from "./accessible.ts";
+import { replacePages } from "./lessonEditions.ts";
 import { expect, test } from "./page.ts";
 import {
   addCase,
@@ -277,6 +278,31 @@ test("two windows with one draft lose no work", async ({ page, context }) => {
       page.evaluate(async () => (await window.__studio.drafts()).map(({ title }) => title).sort()),
     )
     .toEqual(["Ours", "Theirs"]);
+});
+
+test.describe("newer pages on the server", () => {
+  // the page asks for files that are gone
+  test.use({ expectedFault: /404|dynamically imported/ });
+
+  test("go on with the draft that was open, whatever another window has saved", async ({
+    page,
+    context,
+  }) => {
+    const title = '[data-k="info::title:en"]';
+    await newLesson(page, "Structure");
+    await page.locator(title).fill("Ours");
+    await expect(page.locator("#sSaved")).toHaveText("Saved on this device");
+    const other = await context.newPage();
+    await other.goto("studio.html?lang=en");
+    await other.locator("#sNew").click();
+    await other.locator("#sNewStructure").click();
+    await other.locator(title).fill("Theirs");
+    await expect(other.locator("#sSaved")).toHaveText("Saved on this device");
+    await replacePages(page);
+    await page.locator("#sNew").click();
+    await page.locator("#sNewOptics").click();
+    await expect(page.locator("#sStatus")).toHaveText("Draft restored: Ours");
+  });
 });
 
 test("a lesson can be made with the keyboard alone", async ({ page }) => {

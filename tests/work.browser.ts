@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { dropFile } from "./hand.ts";
-import { LessonServer, newerEdition } from "./lessonEditions.ts";
+import { LessonServer, newerEdition, replacePages } from "./lessonEditions.ts";
 import { expect, hook, lessonOpen, openLesson, parameters, test } from "./page.ts";
 
 // The learner's work survives what happens to pages, or the page says that it couldn't keep it.
@@ -212,21 +212,6 @@ test("a lost graphics context costs the picture for a moment and nothing else", 
 test.describe("newer pages on the server", () => {
   // the page asks for files that are gone
   test.use({ expectedFault: /404|dynamically imported/ });
-
-  /** From now on the server has another version, whose files have other names. */
-  async function replacePages(page: Page): Promise<void> {
-    await page.route("**/assets/**", route => route.fulfill({ status: 404 }));
-    await page.route("**/newer/**", route =>
-      route.continue({ url: route.request().url().replace("/newer/", "/assets/") }),
-    );
-    await page.route(/\/\?/, async route => {
-      const response = await route.fetch();
-      const text = (await response.text()).replaceAll("assets/", "newer/");
-      // the policy knows the page's script by its hash
-      const body = text.replace(/<meta\s+http-equiv="Content-Security-Policy"[^>]*>/, "");
-      await route.fulfill({ response, body });
-    });
-  }
 
   test("an open page leads on to them, with the lesson that is asked for and the work", async ({
     page,

@@ -33,7 +33,7 @@ import { scrollPastDrawings } from "./panels/scrolling.ts";
 import { PanelSlots } from "./panels/slots.ts";
 import { holdDrawing, Pressing } from "./pressing.ts";
 import { LessonPreview } from "./preview.ts";
-import { Saving } from "./saving.ts";
+import { beginNextWith, Saving } from "./saving.ts";
 import { lessonHead } from "./sections/about.ts";
 import { commonForms } from "./sections/index.ts";
 import { firstSection } from "./sections.ts";
@@ -233,8 +233,9 @@ export class StudioApp implements FormContext {
     } catch (failure) {
       console.warn("the forms could not be fetched:", failure);
       if (await pagesReplaced()) {
-        // the newer page goes on with the draft
+        // the newer page goes on with this draft, also if another window has saved one since
         await this.saving.flush();
+        if (!this.welcome) await beginNextWith(this.open.uid, this.store);
         location.reload();
       }
       if (!this.welcome) hideChooser();

@@ -8,6 +8,7 @@ import { openRecord } from "./lessons.ts";
 import type { DraftEntry } from "./model/draftStores.ts";
 import { backupDrafts, largestBackup, restoreDrafts } from "./model/draftsBackup.ts";
 import { formatDateTime } from "./model/values.ts";
+import { beginNextWith } from "./saving.ts";
 import { storeFailure } from "./storeFailures.ts";
 import { forgetUnsaved, keptUnsaved } from "./unsaved.ts";
 
@@ -52,11 +53,7 @@ export async function switchDraft(app: StudioApp): Promise<void> {
   }
   byId<HTMLDialogElement>("sDraftsDlg").close();
   app.tell(() => app.text("draftRestored", { title: app.titleOf() }));
-  try {
-    await app.store.setLast(uid);
-  } catch (failure) {
-    console.warn("the next visit will begin with another draft:", failure);
-  }
+  await beginNextWith(uid, app.store);
 }
 
 export async function backUp(app: StudioApp): Promise<void> {
