@@ -2,7 +2,14 @@ import { identityOf } from "../../core/src/packs/identity.ts";
 import { changeTime, type ProjectRecord, samePack } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
 import { isLibrarys } from "./catalog.ts";
-import { inEdition, type LessonBytes, sameLesson, type Terms, termsOf } from "./editions.ts";
+import {
+  inEdition,
+  type LessonBytes,
+  lastChanged,
+  sameLesson,
+  type Terms,
+  termsOf,
+} from "./editions.ts";
 import { editorOf } from "./openLesson.ts";
 import { keepWork, lastSeen, lookedAt, seenAs, seenAsLibrarys } from "./visitWork.ts";
 
@@ -70,14 +77,6 @@ export async function earlierWork(
     stored: saved.some(one => changeTime(one) === changeTime(work)),
     visited: seen !== undefined,
   };
-}
-
-/** Of the projects in which the learner has changed something, the one of the latest change. */
-export function lastChanged(projects: readonly ProjectRecord[]): ProjectRecord | undefined {
-  return projects
-    .filter(project => changeTime(project) !== "")
-    .sort((one, other) => changeTime(one).localeCompare(changeTime(other)))
-    .at(-1);
 }
 
 /** Work on another edition, as this one has it. */

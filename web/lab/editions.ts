@@ -1,6 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { identityOf } from "../../core/src/packs/identity.ts";
-import { type ProjectRecord, samePack } from "../platform/index.ts";
+import { changeTime, type ProjectRecord, samePack } from "../platform/index.ts";
 import { parameterControls, sceneTools, snapToControl } from "../tools/texts/lessonTexts.ts";
 import { findMovable } from "./openLesson.ts";
 import { startAlong } from "./running.ts";
@@ -25,6 +25,14 @@ export function sameLesson(one: WorkOrigin, other: WorkOrigin): boolean {
   if (samePack(one, other)) return true;
   if (!one.fromLibrary || !other.fromLibrary) return false;
   return identityOf(one.pack).id === identityOf(other.pack).id;
+}
+
+/** Of the projects in which the learner has changed something, the one of the latest change. */
+export function lastChanged(projects: readonly ProjectRecord[]): ProjectRecord | undefined {
+  return projects
+    .filter(project => changeTime(project) !== "")
+    .sort((one, other) => changeTime(one).localeCompare(changeTime(other)))
+    .at(-1);
 }
 
 /** What a saved number means and what a met task has asked for, as texts by their ids. */

@@ -20,8 +20,7 @@ import {
   validateProject,
 } from "../platform/index.ts";
 import type { LabApp } from "./app.ts";
-import { lastChanged } from "./earlierWork.ts";
-import { sameLesson, type WorkOrigin } from "./editions.ts";
+import { lastChanged, sameLesson, type WorkOrigin } from "./editions.ts";
 
 /** Projects that are being saved, each by the time of its latest change. */
 const unsavedProjects = new UnsavedTexts("vornalis.project.unsaved.");

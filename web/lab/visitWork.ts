@@ -28,6 +28,8 @@ const placeOf = ({ manifest, sha256 }: LessonPack, fromLibrary: boolean | undefi
 interface KeptWork extends Omit<ProjectRecord, "pack" | "translations"> {
   /** The hash of the pack. */
   edition?: string;
+  /** The hashes of all editions in which the tab has had the work open. */
+  seenIn?: string[];
   terms?: [id: string, term: string][];
 }
 
@@ -68,7 +70,10 @@ export function keepAsItIs(app: LabApp): boolean {
     ? editor?.restoreRejected === undefined
     : editor !== undefined || work.changedAt !== "";
   try {
-    if (!work.untouched) sessionStorage.removeItem(opened);
+    if (!work.untouched) {
+      // the file that was looked at, and what an older page has kept
+      for (const before of [opened, placeOf(pack, false)]) sessionStorage.removeItem(before);
+    }
     if (changed) keepProject(place, currentProject(app), pack);
     else sessionStorage.removeItem(place);
     return true;
@@ -84,6 +89,7 @@ function keepProject(
 ): void {
   const edition = lesson && { edition: lesson.sha256, terms: [...termsOf(lesson)] };
   const before = keptAt(place);
+  const seenIn = [...new Set([...(before?.seenIn ?? []), ...(lesson ? [lesson.sha256] : [])])];
   // the edition in which the work was changed may have more of it
   const whole =
     before !== null &&
@@ -91,7 +97,10 @@ function keepProject(
     before.edition !== edition.edition &&
     before.changedAt === work.changedAt &&
     work.changedAt !== "";
-  keepText(place, JSON.stringify(whole ? seenAs(before, work) : { ...work, ...edition }));
+  keepText(
+    place,
+    JSON.stringify({ ...(whole ? seenAs(before, work) : { ...work, ...edition }), seenIn }),
+  );
 }
 
 type SeenWork = Pick<ProjectRecord, "lang" | "viewMode" | "low" | "speed" | "builder">;
@@ -108,7 +117,7 @@ export function seenAs<Work extends SeenWork>(work: Work, visit: SeenWork): Work
 /** Whether this tab has had the very pack open as an edition of the library's. */
 export function seenAsLibrarys(pack: LessonPack): boolean {
   try {
-    return keptAt(placeOf(pack, true))?.edition === pack.sha256;
+    return keptAt(placeOf(pack, true))?.seenIn?.includes(pack.sha256) === true;
   } catch {
     return false;
   }
@@ -124,9 +133,9 @@ export const lastSeen = (
   lesson: LessonBytes,
   fromLibrary: boolean,
 ): ProjectRecord | undefined =>
-  workAt(placeOf(lesson.pack, fromLibrary), app, lesson) ??
-  // a page that was open before the editions had one place
-  workAt(placeOf(lesson.pack, false), app, lesson);
+  // older pages, which knew no editions, keep the library's lessons there too
+  workAt(placeOf(lesson.pack, false), app, lesson) ??
+  workAt(placeOf(lesson.pack, fromLibrary), app, lesson);
 
 function workAt(place: string, { lang }: LabApp, lesson: LessonBytes): ProjectRecord | undefined {
   const { sha256 } = lesson.pack;
