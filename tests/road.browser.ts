@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { drag, finger, spread } from "./hand.ts";
+import { drag, finger, type Spot, spread } from "./hand.ts";
 import { expect, hook, openLesson, parameters, runState, test } from "./page.ts";
 import { onPhone } from "./solvedByHand.ts";
 
@@ -90,6 +90,35 @@ test.describe("on a phone", () => {
     const turned = (await parameters(page)).angle!;
     expect(turned).toBeLessThan(40);
     await expect(angle).toHaveValue(String(turned));
+  });
+
+  test("two fingers that look closer build nothing, also when one is on a tool", async ({
+    page,
+  }) => {
+    const middle = async (tool: string) => {
+      const { x, y, width, height } = (await page.locator(tool).boundingBox())!;
+      return { x: x + width / 2, y: y + height / 2 };
+    };
+    const design = () =>
+      page.evaluate("(__vorn.mech() ?? __vorn.builder()).design") as Promise<object>;
+    const places = {
+      "four-bar": { part: "__vorn.mechMarker('arm.a')", tools: ["#pal_link", "#camReset"] },
+      "circuit-basics": {
+        part: "__vorn.editorPoint({ kind: 'part', id: 'r1' })",
+        tools: ["#pal_switch", "#tRotate"],
+      },
+    };
+    for (const [lesson, { part, tools }] of Object.entries(places)) {
+      await openLesson(page, lesson);
+      await expect.poll(() => page.evaluate(part)).toBeTruthy();
+      const before = await design();
+      const at = (await page.evaluate(part)) as Spot;
+      for (const tool of tools) {
+        await spread(page, at, await middle(tool));
+        await spread(page, await middle(tool), at);
+        expect(await design(), `${lesson} ${tool}`).toEqual(before);
+      }
+    }
   });
 });
 

@@ -3,6 +3,7 @@ import { boardKind, boardName, keyboardText } from "../texts/boardTexts.ts";
 import { svgEl } from "../texts/svg.ts";
 import { BoardKeyboard } from "./boardKeyboard.ts";
 import { type BoardEvent, type BoardTarget, dataOf, type KeyboardStop } from "./boardTarget.ts";
+import { isOneOfTwo } from "./pointers.ts";
 import {
   centredOn,
   frameAbove,
@@ -515,9 +516,11 @@ export abstract class BoardView {
     if (!gesture.moved) {
       if (Math.hypot(dx, dy) < slack) return;
       gesture.moved = true;
-      gesture.kind = this.dragKind(target) ?? "tap";
+      // the other finger may be on a tool
+      const looks = isOneOfTwo(event);
+      gesture.kind = looks ? "pan" : (this.dragKind(target) ?? "tap");
       if (isDrag(gesture)) this.dragStart(target, ...this.toBoard(gesture.x, gesture.y));
-      else this.pulledInVain(target);
+      else if (!looks) this.pulledInVain(target);
     }
     if (isDrag(gesture)) {
       this.dragMove(target, ...this.toBoard(event.clientX, event.clientY), event);

@@ -1,3 +1,5 @@
+import { isOneOfTwo } from "../boards/pointers.ts";
+
 /** The drawing to which parts are pulled. */
 export interface PullTarget {
   readonly root: Element;
@@ -54,9 +56,14 @@ export class TrayPull {
     this.pull = { pointer: pointerId, tray, x: clientX, y: clientY, moved: false, out: false };
   }
 
-  move({ pointerId, clientX, clientY }: PointerEvent, item: string): void {
+  move(event: PointerEvent, item: string): void {
     const { pull, board } = this;
+    const { pointerId, clientX, clientY } = event;
     if (pull?.pointer !== pointerId) return;
+    if (isOneOfTwo(event)) {
+      this.cancel();
+      return;
+    }
     const [dx, dy] = [clientX - pull.x, clientY - pull.y];
     if (!pull.moved && Math.hypot(dx, dy) < slack) return;
     pull.moved = true;

@@ -8,6 +8,7 @@ import type {
 import { clamp } from "../../../../core/src/protocol/math.ts";
 import type { LabKey } from "../../../i18n/labTexts.ts";
 import { endTyping, isSecondPress, type Tap } from "../../../page/dom.ts";
+import { isOneOfTwo } from "../../boards/pointers.ts";
 import type { View3D } from "../../stage/view3d.ts";
 import {
   isLoose,
@@ -122,6 +123,10 @@ export class MechanismGestures {
     if (Math.hypot(x - gesture.x, y - gesture.y) > tapPixels) gesture.moved = true;
     // a press beside all parts turns the camera
     if (!gesture.moved || gesture.part === null) return;
+    if (!gesture.drag && isOneOfTwo(event)) {
+      this.end();
+      return;
+    }
     const at = this.planeAt(x, y);
     if (!at) return;
     gesture.drag ??= this.beginDrag(gesture.part, this.planeAt(gesture.x, gesture.y) ?? at);
