@@ -31,6 +31,10 @@ function markTyping(): void {
   });
   const end = ({ target }: Event) => (target as Element).removeAttribute("data-typing");
   on("change", end);
+  // the number that counts already, typed once more, is no change
+  on("keyup", event => {
+    if (event.key === "Enter" && event.target instanceof HTMLInputElement) end(event);
+  });
   on("focusout", event => {
     // the field keeps the focus while another window has it
     if (event.target !== document.activeElement) end(event);
