@@ -92,12 +92,22 @@ export default defineConfig({
 function labBundle(): (id: string, context: Rolldown.ChunkingContext) => string | null {
   let found: Map<string, string>[] | undefined;
   return (id, context) => {
-    found ??= [common, kinds, check].map(bundles => broughtBy(bundles, context));
-    const [ofAll, ofKinds, ofCheck] = found.map(bundles => bundles.get(id));
+    if (!found) {
+      found = [common, kinds, check].map(bundles => broughtBy(bundles, context));
+      const ids = found.flatMap(bundles => [...bundles.keys()]);
+      const roots = shared.flatMap(([name, modules]) =>
+        ids
+          .filter(one => modules.test(one))
+          .map(one => [name, one.slice(import.meta.dirname.length)] as const),
+      );
+      // in the file of one kind, what they need would have that file and theirs wait for each other
+      found.push(broughtBy(roots, context));
+    }
+    const [ofAll, ofKinds, ofCheck, ofShared] = found.map(bundles => bundles.get(id));
     // the check of a linked lesson begins before the page's own code is there
     if (ofAll === "lab" && ofCheck) return "core";
     const sharing = shared.find(([, modules]) => modules.test(id));
-    return ofAll ?? sharing?.[0] ?? ofKinds ?? null;
+    return ofAll ?? sharing?.[0] ?? ofShared ?? ofKinds ?? null;
   };
 }
 
