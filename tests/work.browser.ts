@@ -91,6 +91,32 @@ test("what was built is there again in a new tab, by the lesson's link and from 
   expect(await parts(own)).toBe(built);
 });
 
+test("what a page was saving when it ended is there on the others once one of them is seen again", async ({
+  page,
+  context,
+}) => {
+  const parts = (tab: Page) => hook(tab, lab => lab.builder()?.design.parts.length);
+  await openLesson(page, "circuit-basics");
+  const seen = await context.newPage();
+  await openLesson(seen, "inclined-plane-lesson");
+  await setMass(seen, "4");
+  const ended = await context.newPage();
+  await openLesson(ended, "circuit-basics");
+  // its save waits for another's, which doesn't end before the page does
+  await ended.evaluate(() => {
+    void navigator.locks.request("vornalis.project", () => new Promise(() => {}));
+  });
+  await ended.locator("#bExamples").selectOption({ index: 1 });
+  await expect(saveButton(ended)).toHaveAttribute("data-state", "saving");
+  const built = await parts(ended);
+  expect(await parts(page)).not.toBe(built);
+  await ended.close();
+
+  await seen.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect.poll(() => parts(page)).toBe(built);
+  expect(await parameters(seen)).toMatchObject({ mass: 4 });
+});
+
 test("a saved experiment stays saved when another page saves another lesson", async ({
   page,
   context,

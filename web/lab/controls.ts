@@ -188,6 +188,8 @@ export function setViewMode(app: LabApp, mode: ViewMode): void {
 /** A run waits while nobody sees it; the page may not come back, so work is saved at once. */
 export function onVisibility(app: LabApp): void {
   if (!document.hidden) {
+    // the page that the learner comes back from may have ended in the middle of a save
+    void app.work.device.storeLeft();
     void app.work.follow();
     return;
   }
