@@ -254,7 +254,8 @@ export class SavedWork {
       // an edit may have come between
       if (followed) await this.follow();
     } else if (this.unsaved && !this.uncertain) {
-      this.saveSoon();
+      // what is being saved already would count as changed once more
+      if (saves.state !== "saving") this.saveSoon();
     } else if (wasSaved && saves.state === "saved" && !latest?.stored) {
       this.markChanged();
     }
