@@ -418,6 +418,8 @@ class Visits {
     const others = lessons.filter(other => other !== lesson);
     const other = among(others, chance);
     await this.arrive(tab, other, true, () => this.pick(tab.page, other));
+    // the page may have followed the other tab's work first
+    await tab.page.waitForURL(`**lesson=${other.name}*`, { waitUntil: "commit" });
     await this.arrive(tab, lesson, false, () => tab.page.goBack({ waitUntil: "commit" }));
   }
 
