@@ -3,9 +3,8 @@ import { formatFixed, formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setText } from "../page/dom.ts";
 import type { LabApp } from "./app.ts";
 
-/** Brings the figures about drawing and running up to date while they are shown. */
+/** Brings the figures about drawing and running up to date. */
 export function updateDiag(app: LabApp): void {
-  if (!byId<HTMLInputElement>("diagOn").checked) return;
   const lines = [frameLine, runLine, sceneLine, memoryLine, paceLine, hashLine];
   const text = lines.map(line => line(app).join("   ")).filter(Boolean);
   setText(byId("diag"), text.join("\n"));

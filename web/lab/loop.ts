@@ -1,8 +1,8 @@
 import type { RunSession } from "../../core/src/run/session.ts";
 import { labText } from "../i18n/labTexts.ts";
+import { byId } from "../page/dom.ts";
 import { showValues } from "../tools/stage/runValues.ts";
 import type { LabApp } from "./app.ts";
-import { updateDiag } from "./diagnostics.ts";
 import { FrameStats } from "./frameStats.ts";
 import { renderSceneText } from "./panel/sceneText.ts";
 import { guard, sayTime } from "./running.ts";
@@ -57,7 +57,7 @@ export function loop(app: LabApp, now: number): void {
   render(app, seconds);
   if (now - frames.diagnosed > diagnosticsMs) {
     frames.diagnosed = now;
-    updateDiag(app);
+    showDiagnostics(app);
   }
 }
 
@@ -124,4 +124,11 @@ function render(app: LabApp, seconds: number): void {
   app.frames.stats.noteRender(ms);
   if (app.bench !== undefined || !app.graphics.watch(seconds * 1000)) return;
   app.setStatus(labText(app.lang, "slowDowngrade"));
+}
+
+/** Few ever look at the figures about drawing and running, so their code comes only then. */
+function showDiagnostics(app: LabApp): void {
+  if (!byId<HTMLInputElement>("diagOn").checked) return;
+  const code = import("./diagnostics.ts");
+  code.then(({ updateDiag }) => updateDiag(app)).catch(() => {});
 }

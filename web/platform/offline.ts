@@ -1,7 +1,7 @@
-import {
-  type DownloadResult,
-  type OfflineCallbacks,
-  type OfflineStatus,
+import type {
+  DownloadResult,
+  OfflineCallbacks,
+  OfflineStatus,
   OfflineWorker,
 } from "./offlineWorker.ts";
 
@@ -10,7 +10,12 @@ export type { DownloadResult, OfflineCallbacks, OfflineStatus } from "./offlineW
 // The pages have no service worker yet, so functions that need one behave as if it weren't
 // installed.
 
-const worker = new OfflineWorker();
+let found: Promise<OfflineWorker> | undefined;
+/** Its code comes only where it has something to do. */
+const worker = (): Promise<OfflineWorker> => {
+  found ??= import("./offlineWorker.ts").then(({ OfflineWorker }) => new OfflineWorker());
+  return found;
+};
 const packCache = "vornalis-packs";
 
 /** Whether the pages can be kept on the device for use without a network. */
@@ -20,11 +25,11 @@ export function offlineSupported(_scope: object = globalThis): boolean {
 
 /** Registers the service worker. Resolves to false when that isn't possible. */
 export async function registerOffline(callbacks: OfflineCallbacks): Promise<boolean> {
-  return offlineSupported() && worker.register(callbacks);
+  return offlineSupported() && (await worker()).register(callbacks);
 }
 
 export async function offlineStatus(): Promise<OfflineStatus> {
-  return offlineSupported() ? worker.status() : { state: "none" };
+  return offlineSupported() ? (await worker()).status() : { state: "none" };
 }
 
 /**
@@ -34,16 +39,17 @@ export async function offlineStatus(): Promise<OfflineStatus> {
 export async function downloadForOffline(
   report: (done: number, total: number) => void,
 ): Promise<DownloadResult> {
-  return offlineSupported() ? worker.download(report) : { ok: false, files: 0, kept: 0 };
+  return offlineSupported() ? (await worker()).download(report) : { ok: false, files: 0, kept: 0 };
 }
 
 export async function checkForUpdate(): Promise<"none" | "offline" | "update" | "current"> {
-  return offlineSupported() ? worker.checkForUpdate() : "none";
+  return offlineSupported() ? (await worker()).checkForUpdate() : "none";
 }
 
 /** Reloads the page, and switches to a new version if one is waiting. */
-export function applyUpdate(): void {
-  if (!offlineSupported() || !worker.switchToWaiting(() => location.reload())) location.reload();
+export async function applyUpdate(): Promise<void> {
+  const reload = () => location.reload();
+  if (!offlineSupported() || !(await worker()).switchToWaiting(reload)) reload();
 }
 
 /** The URL paths of the lessons cached on the device. */
@@ -58,7 +64,7 @@ export async function clearPackCache(): Promise<void> {
 }
 
 export async function removeOffline(): Promise<void> {
-  if (offlineSupported()) await worker.remove();
+  if (offlineSupported()) await (await worker()).remove();
 }
 
 /**
