@@ -5,7 +5,6 @@ import type { RunState } from "../../core/src/run/session.ts";
 import { labTexts } from "../i18n/labTexts.ts";
 import type { LessonTranslation } from "../i18n/lessonTranslation.ts";
 import { shownAtWork } from "../page/atWork.ts";
-import { groupOf } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { ensureLanguage } from "../page/language.ts";
 import { PageStatus, type Telling } from "../page/pageStatus.ts";
@@ -27,7 +26,7 @@ import type { HomeScreen } from "./home.ts";
 import { resize } from "./layout.ts";
 import type { LibraryScreen } from "./library.ts";
 import { FrameClock } from "./loop.ts";
-import { OfflineCard } from "./offline.ts";
+import type { OfflineCard } from "./offline.ts";
 import {
   checkPack,
   type ImportOptions,
@@ -99,20 +98,8 @@ export class LabApp {
       else redrawDesign(this);
     },
   });
-  readonly offline = new OfflineCard({
-    lang: () => this.lang,
-    preview: () => this.preview,
-    entries: () => this.listed,
-    lesson: () => this.entryNow(),
-    direction: () => {
-      const entry = this.catalog.find(({ id }) => id === this.pack?.manifest.id);
-      return entry ? groupOf(entry) : this.libUi.direction;
-    },
-    status: text => this.setStatus(text),
-    changed: () => {
-      if (this.libraryOpen) this.libUi.render();
-    },
-  });
+  /** Only where the browser can keep the page on the device. */
+  offline: OfflineCard | undefined;
   // made by the start, when the page's texts are there
   libUi!: LibraryScreen;
   homeUi!: HomeScreen;

@@ -11,5 +11,5 @@ export function openFiles(app: LabApp, section?: string): void {
     card.scrollIntoView({ block: "nearest" });
     card.querySelector("summary")?.focus();
   }
-  void app.offline.render();
+  void app.offline?.render();
 }

@@ -17,8 +17,8 @@ export interface LibraryHost {
   close(): void;
   /** The learner chose this direction, or gave it up. */
   direction(direction: string | undefined): void;
-  /** The files of the lessons that are on this device. */
-  kept(): ReadonlySet<string> | undefined;
+  /** Whether the lesson is on this device. */
+  isKept(entry: LessonCatalogEntry): boolean;
 }
 
 /** All lessons: a learner finds one by its engineering direction or by a word. */
@@ -213,7 +213,7 @@ export class LibraryScreen {
                 : html`<span class="lib-summary" lang=${summary.lang}>${summary.text}</span>`
             }
             ${
-              host.kept()?.has(entry.file)
+              host.isKept(entry)
                 ? html`<span class="lib-kept">✓ ${this.text("off_kept")}</span>`
                 : nothing
             }

@@ -19,6 +19,7 @@ import {
   requestPersistence,
   storageEstimate,
 } from "../platform/index.ts";
+import type { LabApp } from "./app.ts";
 
 const megabyte = 1024 * 1024;
 /** Actions that must not run twice at the same time. */
@@ -43,6 +44,28 @@ export interface OfflineHost {
   status(text: string): void;
   /** Other lessons than before are on this device. */
   changed(): void;
+}
+
+/** Has the browser keep the page and its lessons on the device, once the address has led to a lesson. */
+export async function keepOffline(app: LabApp, routed: Promise<void>): Promise<void> {
+  const card = new OfflineCard({
+    lang: () => app.lang,
+    preview: () => app.preview,
+    entries: () => app.listed,
+    lesson: () => app.entryNow(),
+    direction: () => {
+      const entry = app.catalog.find(({ id }) => id === app.pack?.manifest.id);
+      return entry ? groupOf(entry) : app.libUi.direction;
+    },
+    status: text => app.setStatus(text),
+    changed: () => {
+      if (app.libraryOpen) app.libUi.render();
+    },
+  });
+  app.offline = card;
+  card.wire();
+  card.translate();
+  await card.start(routed);
 }
 
 /**

@@ -104,7 +104,7 @@ export function translate(app: LabApp): void {
 
   if (app.libraryOpen && !app.arriving) drawLibrary(app);
   app.classroom.render();
-  app.offline.translate();
+  app.offline?.translate();
 
   setBoardNames((id, name) => {
     const key = boardPictureKeys.get(id);

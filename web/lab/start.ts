@@ -4,7 +4,12 @@ import { labBasePath } from "../page/catalog.ts";
 import { byId } from "../page/dom.ts";
 import { importAgain } from "../page/lostFiles.ts";
 import { announceReady } from "../page/previewMessages.ts";
-import { installWebPlatform, isNativeApp, nativeProjectBridge } from "../platform/index.ts";
+import {
+  installWebPlatform,
+  isNativeApp,
+  nativeProjectBridge,
+  offlineSupported,
+} from "../platform/index.ts";
 import {
   drawLibrary,
   hideLibrary,
@@ -58,7 +63,6 @@ export async function start(app: LabApp): Promise<void> {
   };
 
   const listComes = await listed;
-  if (app.native && !app.preview) app.offline.kept = new Set(app.catalog.map(e => e.file));
   const routed = followAddress(app);
   document.body.classList.toggle("arriving", app.arriving);
   // lets the lesson be asked for before the page writes its texts
@@ -67,7 +71,9 @@ export async function start(app: LabApp): Promise<void> {
   document.body.classList.remove("starting");
   if (!app.preview && !app.arriving) void app.homeUi.refresh();
 
-  if (app.bench === undefined) void app.offline.start(routed);
+  if (offlineSupported() && !app.preview && app.bench === undefined) {
+    void import("./offline.ts").then(({ keepOffline }) => keepOffline(app, routed));
+  }
   watchLayout(app);
   requestAnimationFrame(now => loop(app, now));
   document.addEventListener("visibilitychange", () => onVisibility(app));
@@ -98,7 +104,7 @@ export async function start(app: LabApp): Promise<void> {
 function showListed(app: LabApp): void {
   fillSamples(app);
   if (app.libraryOpen && !app.arriving) drawLibrary(app);
-  void app.offline.render();
+  void app.offline?.render();
 }
 
 /** Whether the page was opened by a link to a lesson, or comes back to one from a file. */
@@ -200,7 +206,8 @@ function makeScreens(app: LabApp, query: URLSearchParams): void {
     direction: () => {
       if (!app.pack) app.writeAddress("push");
     },
-    kept: () => app.offline.kept,
+    // the app on a phone has them all
+    isKept: ({ file }) => (app.native && !app.preview) || app.offline?.kept?.has(file) === true,
   });
   app.homeUi = new HomeScreen({
     lang,
