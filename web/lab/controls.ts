@@ -194,6 +194,7 @@ export function onVisibility(app: LabApp): void {
   }
   keepWork(app);
   void app.work.flushSave();
+  app.work.device.leave();
   if (app.runState() !== "running") return;
   app.driver?.pause();
   app.refreshUi();
