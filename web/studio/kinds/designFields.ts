@@ -1,10 +1,9 @@
+import "../panels/styles.ts";
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import type { ProgramDesign } from "../../../core/src/engines/automation/document.ts";
 import type { RobotDesign } from "../../../core/src/engines/robotics/document.ts";
 import { entryOf } from "../../../core/src/protocol/entries.ts";
-import sheet from "../../styles/studioDesigns.css?url";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import { at, type FormContext } from "../form/context.ts";
 import { field, labelled, type TextsOptions, texts } from "../form/fields.ts";
 import { folded } from "../form/folded.ts";
@@ -15,8 +14,6 @@ import { calledInForm, namedThings } from "../model/design/names.ts";
 import { runTime } from "../model/design/subject.ts";
 import { commitDesign } from "./designForms.ts";
 import type { NumberMember } from "./valueCards.ts";
-
-await styleSheet(sheet);
 
 // Fields for the forms around a drawing. An edit goes through the drawing, which can undo it.
 

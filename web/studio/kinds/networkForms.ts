@@ -1,5 +1,5 @@
 import type { StudioKey } from "../../i18n/studioTexts.ts";
-import "./profileStyles.ts";
+import "../panels/styles.ts";
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { DesignDocument } from "../../../core/src/designs/kinds.ts";
 import { at, type FormContext } from "../form/context.ts";

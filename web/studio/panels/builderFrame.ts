@@ -3,12 +3,8 @@ import "./styles.ts";
 import { html, nothing, render } from "lit-html";
 import { labText } from "../../i18n/labTexts.ts";
 import type { Telling } from "../../page/pageStatus.ts";
-import sheet from "../../styles/studioBuilder.css?url";
 import { EditorPlaces } from "../../tools/editing/places.ts";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
-
-await styleSheet(sheet);
 
 export interface FrameOptions {
   form: FormContext;

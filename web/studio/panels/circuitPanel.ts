@@ -1,9 +1,7 @@
 import type { CircuitMetrics } from "../../../core/src/builders/circuit/readings.ts";
 import { validateCircuitDesign } from "../../../core/src/builders/circuit/validate.ts";
 import type { CircuitBuilderTask, CircuitDesign } from "../../../core/src/lesson/builderTasks.ts";
-import sheet from "../../styles/studioCircuit.css?url";
 import { CircuitBuilderHost } from "../../tools/builders/circuit/circuitBuilderHost.ts";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
 import { misfitText } from "../issues/texts.ts";
 import { circuitEditorPack, circuitMisfit } from "../model/circuit/board.ts";
@@ -11,8 +9,6 @@ import { formatValue } from "../model/values.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
 import type { StudioPanel } from "./slots.ts";
-
-await styleSheet(sheet);
 
 export interface CircuitBoardOptions {
   form: FormContext;

@@ -3,9 +3,7 @@ import { logicFeatures } from "../../../core/src/engines/digital-logic/engine.ts
 import type { LogicBuilderTask, LogicDesign } from "../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import { formatFixed } from "../../i18n/numbers.ts";
-import sheet from "../../styles/studioLogic.css?url";
 import { LogicEditor } from "../../tools/builders/logic/logicEditor.ts";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
 import { logicMisfit } from "../issues/misfits.ts";
 import type { BilingualText } from "../model/bilingual.ts";
@@ -14,8 +12,6 @@ import { offerOf } from "../model/logic/subject.ts";
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
 import type { StudioPanel } from "./slots.ts";
-
-await styleSheet(sheet);
 
 export interface LogicPanelOptions {
   form: FormContext;

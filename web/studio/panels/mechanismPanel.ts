@@ -3,10 +3,8 @@ import type {
   MechanismBuilderTask,
   MechanismDesign,
 } from "../../../core/src/lesson/builderTasks.ts";
-import sheet from "../../styles/studioMechanism.css?url";
 import { MechanismEditor } from "../../tools/builders/mechanism/mechanismEditor.ts";
 import { View3D } from "../../tools/stage/view3d.ts";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
 import { mechanismMisfit } from "../issues/misfits.ts";
 import {
@@ -18,8 +16,6 @@ import {
 import type { FrameCard, RunButton } from "./builderFrame.ts";
 import { BuilderPanel, selectedCard } from "./builderPanel.ts";
 import type { StudioPanel } from "./slots.ts";
-
-await styleSheet(sheet);
 
 export interface MechanismPanelOptions {
   form: FormContext;

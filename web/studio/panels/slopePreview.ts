@@ -4,11 +4,8 @@ import type { LessonPack } from "../../../core/src/lesson/pack.ts";
 import type { VornError } from "../../../core/src/protocol/error.ts";
 import { parameterDefaults, resolveVisualLinks } from "../../../core/src/run/resolve.ts";
 import { RunSession } from "../../../core/src/run/session.ts";
-import builder from "../../styles/studioBuilder.css?url";
-import sheet from "../../styles/studioSlope.css?url";
 import { RunDriver } from "../../tools/stage/runDriver.ts";
 import { View3D } from "../../tools/stage/view3d.ts";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
 import type { FormContext } from "../form/context.ts";
 import { contentLanguage } from "../model/bilingual.ts";
 import type { CheckReport } from "../model/check.ts";
@@ -17,8 +14,6 @@ import { type SlopeMeasureId, slopeLabel } from "../model/slope/setup.ts";
 import { formatValue } from "../model/values.ts";
 import { PlayedRun } from "./playedRun.ts";
 import type { StudioPanel } from "./slots.ts";
-
-await Promise.all([builder, sheet].map(styleSheet));
 
 /**
  * The block on its slope in 3D, as the lesson has it. It follows the check, so a setup that doesn't

@@ -1,4 +1,0 @@
-import sheet from "../../styles/studioCards.css?url";
-import { styleSheet } from "../../tools/widgets/styleSheet.ts";
-
-await styleSheet(sheet);
