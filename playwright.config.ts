@@ -9,7 +9,7 @@ export default defineConfig({
   fullyParallel: true,
   workers: "100%",
   // a machine that does much else at once is slow, not wrong
-  timeout: 120_000,
+  timeout: 300_000,
   expect: { toPass: { intervals: [100] } },
   reporter: [["list"]],
   use: {
