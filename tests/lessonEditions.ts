@@ -69,8 +69,8 @@ export function newerEdition(
 /** A server on which lessons are replaced while pages are open. */
 export class LessonServer {
   private readonly editions = new Map<string, Edition>();
-  /** The library as each page got it last. */
-  private readonly listed = new Map<Page, ReadonlyMap<string, Edition>>();
+  /** The library as each page knows it. */
+  readonly listed = new Map<Page, ReadonlyMap<string, Edition>>();
 
   static async on(context: BrowserContext): Promise<LessonServer> {
     const server = new LessonServer();

@@ -426,6 +426,8 @@ class Visits {
   /** Opens the lesson once more by its address, changes it there and goes back at once. */
   async twice(tab: Tab, ...chance: number[]): Promise<void> {
     const { page, lesson } = tab;
+    const { listed } = this.server;
+    const before = listed.get(page);
     await page.evaluate(() => history.replaceState(history.state, "", `${location.href}&before`));
     await this.arrive(tab, lesson, false, () => this.visit(page, lesson));
     await this.edit(tab, ...chance);
@@ -434,6 +436,9 @@ class Visits {
       const { __vorn: lab } = window as never as { __vorn?: { snapshot(): { loaded: boolean } } };
       return lab?.snapshot().loaded;
     });
+    // a page that the browser had put away whole knows the library as it was
+    const isWhole = await page.evaluate("window.__left !== undefined");
+    if (isWhole && before) listed.set(page, before);
     // the file of a classmate with another edition may be there again
     if (tab.saving && tab.looked.has(await this.edition(tab))) this.noteStored(tab);
   }
