@@ -125,6 +125,21 @@ export function seenAsLibrarys(app: LabApp, pack: LessonPack): boolean {
   }
 }
 
+/** Older pages kept the library's lessons that share an id in one place: this gives a lesson its own back. */
+export function takeOverKept(app: LabApp, pack: LessonPack): void {
+  const shared = workPrefix + pack.manifest.id;
+  const own = placeOf(app, pack, true);
+  try {
+    const kept = keptAt(shared);
+    if (own === shared || kept?.edition !== pack.sha256) return;
+    sessionStorage.removeItem(shared);
+    const { changedAt = "" } = keptAt(own) ?? {};
+    if ((kept.changedAt ?? "") > changedAt) sessionStorage.setItem(own, JSON.stringify(kept));
+  } catch {
+    // without it the lesson opens as it was saved, or as its author made it
+  }
+}
+
 /** A project file that was looked at, for who goes back to its lesson. */
 export const lookedAt = (app: LabApp, lesson: LessonBytes): ProjectRecord | undefined =>
   workAt(openedPrefix + lesson.pack.sha256, app, lesson);
