@@ -563,7 +563,8 @@ test("work on a heavy lesson is saved without a text of the lesson, which would 
   expect(editors.at(-1)?.design).toBe(1);
 });
 
-test("of two pages edited at once, the later edit stays, whichever was stored last", async () => {
+/** Two pages of one browser with the lesson open, each told what the other saves. */
+async function pagesSideBySide(lesson: Uint8Array) {
   const channels: Channel[] = [];
   class Channel {
     onmessage?: (message: object) => void;
@@ -580,8 +581,13 @@ test("of two pages edited at once, the later edit stays, whichever was stored la
   for (const { app } of [one, other]) {
     Object.assign(app, { homeUi: { refresh: () => {} } });
     app.work.watchOtherPages();
-    await open(app, buildLesson("first"));
+    await open(app, lesson);
   }
+  return [one, other] as const;
+}
+
+test("of two pages edited at once, the later edit stays, whichever was stored last", async () => {
+  const [one, other] = await pagesSideBySide(buildLesson("first"));
   const [earlier, later] = editors;
   earlier!.edit();
   later!.edit();
@@ -592,6 +598,26 @@ test("of two pages edited at once, the later edit stays, whichever was stored la
   expect(one.store.saves.at(-1)?.builder?.design).toBe(2);
   expect(editors.at(-1)?.design).toBe(2);
   expect([one, other].map(({ app }) => app.work.saves.state)).toEqual(["saved", "saved"]);
+});
+
+test("a page shows what another one stored just before it ended", async () => {
+  vi.stubGlobal("localStorage", new TabStorage());
+  const [ending, other] = await pagesSideBySide(buildLesson("first"));
+  const { store } = ending;
+  vi.spyOn(store, "save").mockImplementationOnce(record => {
+    store.saves.push(structuredClone(record));
+    return new Promise(() => {});
+  });
+  editors[0]!.edit();
+  void ending.app.work.flushSave();
+  expect(other.app.work.changedAt).toBe("");
+
+  const next = pagelessLab(store).app;
+  next.work.watchOtherPages();
+  await open(next, buildLesson("second"));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(other.app.work.changedAt).toBe(ending.app.work.changedAt);
+  expect(currentProject(other.app).builder?.design).toBe(1);
 });
 
 test("a lesson that is chosen while the page follows another one opens all the same", async () => {

@@ -147,7 +147,11 @@ export class SafeKeeping {
       unsavedProjects.store(async text => {
         const project = validateProject(decodeProject(encodeUtf8(text)));
         const own = await this.ownWork(project);
-        if (own && changeTime(own) >= changeTime(project)) return;
+        if (own && changeTime(own) >= changeTime(project)) {
+          // the page that stored it may have ended before it told the others
+          this.news.stored(own, sha256Hex(own.pack));
+          return;
+        }
         if (this.unanswered.has(identityOf(project.pack).id)) throw unread();
         await this.put(project);
       }),
