@@ -57,6 +57,7 @@ const editions = new Map(
     return [lesson, [built, corrected, changed, raised]] as const;
   }),
 );
+const addressOf = ({ name }: Lesson) => `/?lang=en&webgl=off&lesson=${name}`;
 const editionsOf = (lesson: Lesson): readonly Edition[] => editions.get(lesson)!;
 
 /** Whether the edition with this hash has the other mass. */
@@ -363,7 +364,7 @@ class Visits {
   }
 
   private visit(page: Page, lesson: Lesson) {
-    return page.goto(`/?lang=en&webgl=off&lesson=${lesson.name}`);
+    return page.goto(addressOf(lesson));
   }
 
   async library(tab: Tab, chance = 0): Promise<void> {
@@ -403,8 +404,10 @@ class Visits {
     const lesson = among(lessons, chance);
     // the page would ask whether it may be left
     await this.rest(tab);
+    const isReload = tab.page.url().endsWith(addressOf(lesson));
     await this.arrive(tab, lesson, false, () => this.visit(tab.page, lesson));
-    await this.isNewest(tab);
+    // then a lesson that came from a file is there again
+    if (!isReload) await this.isNewest(tab);
   }
 
   async reload(tab: Tab): Promise<void> {
