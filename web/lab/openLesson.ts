@@ -113,6 +113,7 @@ export function addEditors(
       : factories.diagram?.(lesson.pack, {
           lang: () => app.lang,
           params: () => lesson.guided.session.parameters,
+          answersHidden: () => app.classroom.answersHidden,
           quantity,
         });
   if (!factories.editor) return;
