@@ -49,7 +49,7 @@ export class LogicChallenges {
   }
 
   /** Forgets the results of the previous circuit. */
-  forget(): void {
+  private forget(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.results = new Map();
