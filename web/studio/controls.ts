@@ -62,7 +62,7 @@ export function wire(app: StudioApp): void {
       app.show(tag);
       if (!loaded) app.tell(() => labText(tag, "langLoadFailed", { name: autonymOf(tag) }), true);
     },
-    helpLink: false,
+    helpLink: !app.textsPreview,
   });
 
   for (const name of ["focusout", "change"]) {
