@@ -240,6 +240,8 @@ test("a project that couldn't be moved to the device is offered all the same, an
   const before = pagelessLab();
   await before.app.importBytes(buildLesson("first"));
   editors[0]!.edit();
+  // or it would save by itself in the middle of a later test
+  await before.app.work.flushSave();
   await new IndexedDbProjectStore().save(currentProject(before.app));
 
   const slots = new Map<string, { data: string; sha256: string }>();
