@@ -32,7 +32,7 @@ export default defineConfig({
   },
   webServer: {
     command: `node node_modules/vite/bin/vite.js preview --port ${port} --strictPort --bypass-lock`,
-    url: `http://localhost:${port}`,
+    port,
     reuseExistingServer: true,
   },
 });
