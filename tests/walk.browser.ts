@@ -11,6 +11,7 @@ import { expect, hook, lessonOpen, runState, test } from "./page.ts";
 const sizes: [number, number, letters?: number][] = [
   [390, 750, 32],
   [853, 593],
+  [455, 480],
   [427, 297],
   [320, 223],
   [360, 740],
