@@ -524,11 +524,12 @@ export class LogicEditor implements LessonEditor {
   }
 
   /** A flash ends, and a pause is told, even when the run goes no further. */
-  frame(): void {
-    if (!this.run) return;
+  frame(): boolean {
+    if (!this.run) return false;
     if (!this.playing) this.settleRunning();
     this.showSignals();
     this.showReadings(this.run);
+    return false;
   }
 
   /** The line no longer says that a run goes on; the page may have written over it since. */

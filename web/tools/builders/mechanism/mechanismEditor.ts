@@ -239,9 +239,10 @@ export class MechanismEditor implements LessonEditor {
     return this.mounted ? this.stage.load() : Promise.resolve();
   }
 
-  frame(): void {
+  frame(): boolean {
     // a run has begun or was dropped
     if (this.mounted && this.running !== this.shownRunning) this.showTexts();
+    return false;
   }
 
   /**
