@@ -215,7 +215,21 @@ test("two pages with one translation add to each other", async ({ context, page 
   }
   await field(page, "title").fill("one");
   await expect(field(other, "title")).toHaveValue("one");
+
+  // a page learns a moment later of what another has saved, and may save in between
+  await page.evaluate(() => {
+    const { getItem, setItem } = Storage.prototype;
+    const known: Record<string, string> = { ...localStorage };
+    Object.assign(Storage.prototype, {
+      getItem: (key: string) => known[key] ?? null,
+      setItem(this: Storage, key: string, text: string) {
+        Object.assign(Storage.prototype, { getItem, setItem });
+        this.setItem(key, text);
+      },
+    });
+  });
   await field(other, "open").fill("two");
+  await other.waitForFunction(() => Object.values(localStorage).join().includes('"two"'));
   await field(page, "save").fill("three");
   for (const tab of [page, other]) {
     await expect(field(tab, "open")).toHaveValue("two");
