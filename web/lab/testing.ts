@@ -80,7 +80,12 @@ export function pagelessLab(store = new MemoryStore()) {
       app.imports.lastError = error;
       said.push(text());
     },
-    library: { forPack: async () => [], put: async () => {}, remove: async () => {} },
+    library: {
+      forPack: async () => [],
+      put: async () => {},
+      add: async () => {},
+      remove: async () => {},
+    },
     sheet: { show: nothing, startOver: nothing },
     classroom: { on: false },
   });
