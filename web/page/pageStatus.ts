@@ -8,15 +8,17 @@ export class PageStatus {
   text = "";
   /** The last action was refused, and the text says why. */
   refused = false;
+  /** The text is good news. */
+  done = false;
   private again: (() => string) | undefined;
 
   constructor(private readonly line: () => HTMLElement) {}
 
-  /** A text is good news when it is `done`. */
   set(telling: Telling, refused = false, done = false): void {
     this.again = typeof telling === "function" ? telling : undefined;
     this.text = typeof telling === "function" ? telling() : telling;
     this.refused = refused;
+    this.done = done;
     const line = this.line();
     setText(line, this.text);
     line.className = refused ? "error" : done ? "done" : "";
