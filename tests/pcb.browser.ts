@@ -119,6 +119,20 @@ test.describe("by touch on a phone", () => {
   });
 });
 
+test("a path below the board comes up through a via to a pad on top", async ({ page }) => {
+  await openLesson(page, "pcb-two-sides");
+  await page.locator("#pVia").click();
+  await tap(page, [22, 2]);
+  await page.locator("#pRoute").click();
+  await tap(page, "plug.a", "sensor.a");
+  await page.locator("#pLayer").click();
+  await tap(page, "plug.b", "sensor.b");
+  await expect(page.locator("#status")).toContainText("End the trace at a via");
+  await tap(page, [22, 2], [22, 2], "sensor.b");
+  await page.locator("#bStart").click();
+  await expect.poll(() => solved(page)).toEqual(["cross", "one_hole"]);
+});
+
 test("of two parts that lie on each other, the small one can be taken away", async ({ page }) => {
   await openLesson(page, "pcb-first-board");
   const placeOf = async (id: string) => {

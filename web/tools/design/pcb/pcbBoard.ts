@@ -343,7 +343,12 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     const { kind = "", id = "", ref = id } = target;
     const anchor = this.anchorOf(target);
     if (ed.tool === "route" && ed.route && !anchor && kind === "pad") {
-      words.say("pcb_otherSide");
+      const { from, points } = ed.route;
+      const [side] = ed.pad(ref)?.layers ?? [];
+      // a trace that has only just begun at a via can still go on on either side
+      if (from?.kind === "via" && points.length === 1 && side && ed.setLayer(side)) {
+        this.tapForRoute(x, y, this.anchorOf(this.pick(event)));
+      } else words.say("pcb_otherSide");
     } else if (ed.tool === "route") {
       const corner = kind === "corner" ? this.lastCornerAt(event) : null;
       this.tapForRoute(...(corner ?? [x, y]), anchor);
