@@ -108,6 +108,39 @@ test("a trace across two nets is a short circuit where their copper met first", 
   });
 });
 
+test("a short circuit is where a trace meets another net, not where it begins or goes on", () => {
+  const traces = [
+    trace("red", [
+      [5, 5],
+      [25, 15],
+    ]),
+    trace("blue", [
+      [5, 15],
+      [10, 15],
+    ]),
+    trace("on", [
+      [10, 15],
+      [20, 5],
+    ]),
+    trace("over", [
+      [5, 25],
+      [25, 25],
+    ]),
+  ];
+  const { issues } = checkBoard(
+    board(
+      { pin: [15, 25], a: [5, 5], b: [25, 15], c: [5, 15], d: [20, 5], e: [5, 25], f: [25, 25] },
+      { one: ["a", "b"], two: ["c", "d"], three: ["e", "f"], four: ["pin"] },
+      { traces },
+    ),
+  );
+  expect(issues).toMatchObject([
+    { code: "short_circuit", objects: ["pin.1", "over"], x: 15, y: 25 },
+    { code: "short_circuit", objects: ["red", "on"], x: 15, y: 10 },
+    { code: "trace_pad_conflict", objects: ["over", "pin.1"], nets: ["three", "four"] },
+  ]);
+});
+
 test("a trace drawn for a net conflicts with a foreign pad though nothing is shorted", () => {
   const stub = trace(
     "t",

@@ -5,6 +5,7 @@ import {
   type CopperPair,
   CopperSweep,
   closePairs,
+  endsFirst,
   smallestGap,
 } from "./connections.ts";
 import { type Box, boardCopper, boxGap, type CopperItem, rectangle } from "./copper.ts";
@@ -49,10 +50,9 @@ export class BoardInspection {
     const { items, shapes } = boardCopper(design, pads);
     this.items = items;
     this.sweep = new CopperSweep(shapes);
-    ({ contacts: this.contacts, near: this.near } = closePairs(
-      this.sweep,
-      design.rules.minClearance,
-    ));
+    const { contacts, near } = closePairs(this.sweep, design.rules.minClearance);
+    this.contacts = endsFirst(contacts, items);
+    this.near = near;
     this.connections = new CopperConnections(this.items, this.netOfPad, this.contacts);
   }
 
@@ -130,7 +130,7 @@ export class BoardInspection {
   }
 
   private checkTracesOverPads(): void {
-    // a trace drawn for no net takes the net of the first pad that it touches
+    // a trace drawn for no net takes the net of the first pad that it ends at, or else touches
     const netOfTrace = new Map<string, string>();
     let last: CopperPair | undefined;
     for (const contact of this.contacts) {

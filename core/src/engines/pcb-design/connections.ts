@@ -53,6 +53,29 @@ export function closePairs(
   };
 }
 
+/**
+ * Puts first what traces end at, so that a fault is found where they meet copper of another net on
+ * their way.
+ */
+export function endsFirst(contacts: CopperPair[], items: readonly CopperItem[]): CopperPair[] {
+  const isEnd = ({ a, b }: CopperPair) =>
+    endsAt(items[a.item]!, items[b.item]!) || endsAt(items[b.item]!, items[a.item]!);
+  const ends = new Set(contacts.filter(isEnd));
+  return [...ends, ...contacts.filter(contact => !ends.has(contact))];
+}
+
+/** Whether a trace ends at the middle of a pad or a via, or at a corner of another trace. */
+function endsAt(item: CopperItem, other: CopperItem): boolean {
+  if (!("trace" in item)) return false;
+  const { points } = item.trace;
+  const ends = [points[0]!, points.at(-1)!];
+  const isEnd = (x: number, y: number) =>
+    ends.some(end => Math.abs(end[0] - x) <= touching && Math.abs(end[1] - y) <= touching);
+  if ("trace" in other) return other.trace.points.some(([x, y]) => isEnd(x, y));
+  const { x, y } = "pad" in other ? other.pad : other.via;
+  return isEnd(x, y);
+}
+
 /** The order of two contacts between the same items. */
 function comesBefore(p: Pick<CopperPair, "a" | "b">, q: Pick<CopperPair, "a" | "b">): boolean {
   return p.a.index < q.a.index || (p.a.index === q.a.index && p.b.index < q.b.index);
