@@ -123,6 +123,8 @@ test("a path below the board comes up through a via to a pad on top", async ({ p
   await openLesson(page, "pcb-two-sides");
   await page.locator("#pVia").click();
   await tap(page, [22, 2]);
+  // the disc of 1.6 mm leaves half a millimetre on each side of its hole
+  await expect(page.locator("#bSelected")).toContainText("Hole 0.6 mm, ring 0.5 mm");
   await page.locator("#pRoute").click();
   await tap(page, "plug.a", "sensor.a");
   await page.locator("#pLayer").click();

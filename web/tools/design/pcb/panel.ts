@@ -280,7 +280,8 @@ export class PcbPanel
   private viaFacts(id: string) {
     const via = this.ed.via(id);
     if (!via) return nothing;
-    const size = { d: rounded(via.drill), D: rounded(via.diameter) };
+    // the ring is what the hole leaves of the copper on each side, as where the check finds it too thin
+    const size = { d: rounded(via.drill), D: rounded((via.diameter - via.drill) / 2) };
     return html`${this.joinedNote(id)}${cardNote(this.text("pcb_viaInfo", size))}`;
   }
 
