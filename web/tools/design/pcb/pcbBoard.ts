@@ -526,7 +526,10 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
     );
   }
 
-  /** A component's outline, as it is printed on the board. */
+  /**
+   * A component's outline, as it is printed on the board. Also a round one has a rectangle, which is the
+   * room that the check keeps free of other parts.
+   */
   private drawBody(component: PcbComponent, footprint: PcbFootprint) {
     const { ed } = this;
     const { id } = component;
@@ -549,11 +552,8 @@ export class PcbBoard extends KindBoard<PcbEditModel, PcbReport> {
       transform="translate(${x} ${y}) rotate(${rotation})">
       <rect class="hit-area" data-kind="part" data-id=${id} x=${-hitW / 2} y=${-hitH / 2}
         width=${hitW} height=${hitH} />
-      ${
-        roundLooks.has(look)
-          ? svg`<circle class="print" r=${small} />`
-          : svg`<rect class="print" x=${-w / 2} y=${-h / 2} width=${w} height=${h} rx="0.3" />`
-      }
+      <rect class="print" x=${-w / 2} y=${-h / 2} width=${w} height=${h} rx="0.3" />
+      ${roundLooks.has(look) ? svg`<circle class="print" r=${small} />` : nothing}
       ${look === "button" ? svg`<circle class="print" r=${0.55 * small} />` : nothing}
       ${
         look === "chip"
