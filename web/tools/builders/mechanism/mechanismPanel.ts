@@ -392,6 +392,8 @@ export class MechanismPanel {
     const { slides, swings } = slidesAndSwings(model.design);
     const seen = (joint: string) => motion.samples.flatMap(({ joints }) => joints[joint] ?? []);
     const travel = (joint: string) => {
+      // a turn that broke off in an unknown place was only seen at its start
+      if (!motion.fullTurn && !motion.range) return Number.NaN;
       const places = seen(joint).map(({ position }) => position);
       return places.length > 0 ? Math.max(...places) - Math.min(...places) : Number.NaN;
     };
