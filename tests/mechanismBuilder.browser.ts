@@ -190,17 +190,22 @@ test.describe("at a desk", () => {
     await expect(status(page)).toHaveText("");
   });
 
-  test("the results tell nothing of a turn that wasn't seen", async ({ page }) => {
+  test("the results promise no motion of a still motor and tell nothing of a turn that wasn't seen", async ({
+    page,
+  }) => {
     await openBuilder(page);
     const mechanism = new MechanismHand(page, mouse(page));
     await mechanism.build(solutionOf("turn"));
     const swing = page.locator("#mMetrics tr", { hasText: "Swing" }).locator("td");
     await expect(swing).toHaveText("50.761 °");
+    await expect(page.locator("#mReady")).toHaveCount(1);
+    await page.locator("#tabControls").click();
+    await mechanism.type("mSpeed", 0);
+    await expect(page.locator("#mReady")).toHaveCount(0);
 
     // two pairs of equal bars come into line between two steps of the motor
     const { parts } = await mechanism.design();
     const rod = parts.find(({ id }) => id.startsWith("l"))!.id;
-    await page.locator("#tabControls").click();
     await mechanism.type("mAngle", 60.5);
     for (const [id, length] of Object.entries({ crank: 0.14, arm: 0.14, [rod]: 0.3 })) {
       await page.locator(`#mp_${id}`).click();

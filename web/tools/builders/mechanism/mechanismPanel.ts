@@ -364,11 +364,12 @@ export class MechanismPanel {
         findingBox(this.id(`mi_${issue.code}`), texts.issue(issue), issue.severity === "error"),
       );
     if (!assembly?.ok || !motion) return boxes.length > 0 ? boxes : nothing;
-    const canRun = issues.every(({ severity }) => severity !== "error");
+    const still = this.model.design.driver?.speedDegPerSecond === 0;
+    const willMove = !still && issues.every(({ severity }) => severity !== "error");
     const turns = motion.fullTurn ? ` ${texts.text("m_status_turns")}` : "";
     return html`${boxes}
       <p id=${this.id("mAssembled")} class="okline">✓ ${texts.text("m_status_ok")}${turns}</p>
-      ${running || !canRun ? nothing : html`<p id=${this.id("mReady")} class="note">${texts.text("m_ready")}</p>`}
+      ${running || !willMove ? nothing : html`<p id=${this.id("mReady")} class="note">${texts.text("m_ready")}</p>`}
       <table id=${this.id("mLive")} class="rtable answer" ?hidden=${!values}>
         ${values ? this.rows("m_res_now", "ml", this.measurements(values)) : nothing}
       </table>
