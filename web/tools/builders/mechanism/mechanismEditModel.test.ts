@@ -3,6 +3,7 @@ import { mechanismOffer } from "../../../../core/src/builders/mechanism/offer.ts
 import type {
   MechanismBuilderTask,
   MechanismDesign,
+  MechanismJointType,
   MechanismPointRef,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
@@ -39,7 +40,12 @@ const at = (name: string) => {
 };
 
 /** Joins two points as the learner does, by taps. */
-function join(model: MechanismEditModel, a: string, b: string, type = "revolute" as const) {
+function join(
+  model: MechanismEditModel,
+  a: string,
+  b: string,
+  type: MechanismJointType = "revolute",
+) {
   model.tapPoint(at(a));
   const { refusal } = model.tapPoint(at(b));
   return refusal ?? model.connect(type).refusal;
@@ -269,6 +275,16 @@ it("parts keep their letters when others are removed", () => {
   model.select({ kind: "part", id: "crank" });
   model.removeSelected();
   expect(texts.part("arm")).toBe("Link B");
+});
+
+it("a slider that hangs on a support stays there, and the link slides through it", () => {
+  const model = editing();
+  const texts = new MechanismTexts(samplePack({}), () => "en", model);
+  for (const type of ["support", "slider", "link"] as const) model.add(type);
+  join(model, "l1.b", "sl1.pin", "prismatic");
+  expect(texts.moving("j1")).toBe("Slider 1");
+  join(model, "s1.pin", "sl1.pin");
+  expect([texts.moving("j1"), texts.moving("j2")]).toEqual(["Link 1", "Slider 1"]);
 });
 
 it("an example counts as such until something other than its motor or its paths changes", () => {

@@ -108,11 +108,19 @@ export class MechanismTexts {
     return numberOrLetter(id, known);
   }
 
-  /** What moves at a joint: the slider on its rail, or the part that swings on a support. */
+  /**
+   * What moves at a joint: the slider on its rail, the link that slides through a slider on a support,
+   * or the part that swings on a support.
+   */
   moving(id: string): string {
     const { model } = this;
     const joint = model.joint(id);
-    return joint ? this.part(orientJoint(model.design, joint).b.part) : this.joint(id);
+    if (!joint) return this.joint(id);
+    const { a, b } = orientJoint(model.design, joint);
+    const isHeld = ({ type, a, b }: MechanismDesignJoint) =>
+      type !== "prismatic" && [a, b].some(({ part }) => model.part(part)?.type === "support");
+    const stays = joint.type === "prismatic" && model.jointsOf(b.part).some(isHeld);
+    return this.part((stays ? a : b).part);
   }
 
   ends({ a, b }: Pick<MechanismDesignJoint, "a" | "b">): string {
