@@ -2,12 +2,14 @@ import type { LogicDocument } from "../documents/logic.ts";
 import { logicPorts } from "../engines/digital-logic/ports.ts";
 import { entryOf } from "../protocol/entries.ts";
 
-/** The part of the logic engine's report that names signals. */
+/** What is read of the logic engine's report. */
 export interface LogicSignals {
   /** By "component.port", for every output port. */
   signals: Readonly<Record<string, number>>;
   /** By the id of the output component. */
   outputs: Readonly<Record<string, number>>;
+  /** How many clock edges all flip-flops together have seen since the start. */
+  updates?: number;
 }
 
 /**

@@ -117,8 +117,9 @@ function* playTrial(
   steps: readonly LogicTrialStep[],
   partsOf: (item: string) => string[],
 ): Steps<Omit<LogicTrialFailure, "trial"> | null> {
-  const flipFlops = logic.components.filter(({ type }) => type === "dff").map(({ id }) => id);
+  const stores = logic.components.some(({ type }) => type === "dff");
   const clockTicks: number[] = [];
+  let clockEdges = 0;
   const inputs = new Map<string, number>();
   const pressedAt = new Map<string, number>();
   const presses: Press[] = [];
@@ -138,7 +139,10 @@ function* playTrial(
     const counted = Object.keys(rises).flatMap(partsOf);
     const counts = new Map<string, number>();
     yield* playStep(run, step, partsOf, rose => {
-      if (flipFlops.some(id => rose(`${id}.clk`))) clockTicks.push(run.tick);
+      // a memory that locks its own clock ends the edge within the tick, so the engine is asked
+      const edges = run.logicState()?.updates ?? 0;
+      if (edges > clockEdges) clockTicks.push(run.tick);
+      clockEdges = edges;
       for (const part of counted) if (rose(part)) counts.set(part, (counts.get(part) ?? 0) + 1);
     });
 
@@ -157,7 +161,7 @@ function* playTrial(
         const got = signalNow(run, part);
         if (got === expected) continue;
         const missed =
-          expected === 1 && flipFlops.length > 0
+          expected === 1 && stores
             ? presses.find(({ from, to }) => !clockTicks.some(tick => from <= tick && tick < to))
             : undefined;
         if (!missed) return failure(item, part, expected, got);

@@ -363,6 +363,12 @@ describe("in the engine", () => {
       missedPulse: { item: "push", width: 0.1, period: 0.2 },
     });
     expect(play(clocked, { trials: press(0.2) }).solved).toBe(true);
+
+    // a memory that lets no press through once it is on has seen the first one
+    const locked = draw("b: push\ng: both b m.nq\nm: store b g\nl: lamp m.q\nk: lamp b");
+    const { failure } = play(locked, { trials: press(0.1) });
+    expect(failure).toMatchObject({ part: "k", got: 0 });
+    expect(failure).not.toHaveProperty("missedPulse");
   });
 
   test("a trial's steps tell what to expect", () => {
