@@ -162,6 +162,43 @@ test("a run is worked on the board and ends when the circuit becomes another", a
   await expect(page.locator("#bPause")).toBeDisabled();
 });
 
+test("a memory that locks its own clock isn't said to have seen no clock edge", async ({
+  page,
+}) => {
+  await openBoard(page, "logic-quiz");
+  const place = { y: 7, rot: 0 };
+  const wire = (id: string, from: [string, string], to: [string, string]) => ({
+    id,
+    from: { part: from[0], port: from[1] },
+    to: { part: to[0], port: to[1] },
+  });
+  const locked = {
+    version: 1,
+    parts: [
+      { id: "anna", item: "anna", x: 2.5, ...place },
+      { id: "lock", item: "and", x: 8, ...place },
+      { id: "memory", item: "memory", x: 14, ...place },
+      { id: "lamp", item: "annalamp", x: 20, ...place },
+    ],
+    wires: [
+      wire("w1", ["anna", "y"], ["lock", "a"]),
+      wire("w2", ["memory", "nq"], ["lock", "b"]),
+      wire("w3", ["lock", "y"], ["memory", "clk"]),
+      wire("w4", ["anna", "y"], ["memory", "d"]),
+      wire("w5", ["memory", "q"], ["lamp", "a"]),
+    ],
+  };
+  await page.evaluate(`__vorn.logicBuilderLoad(${JSON.stringify(locked)})`);
+  await page.locator("#bStart").click();
+  await page.locator("#tabResults").click();
+  const figures = page.locator("#lbRun");
+  await expect(figures).toContainText("Memory: 0 rising clock edges");
+  const hand = mouse(page);
+  await hand.press(await new LogicHand(page, hand).part("anna"));
+  await expect(figures).toContainText("switched on 1 times");
+  await expect(figures).not.toContainText("clock edges");
+});
+
 test("what is built outlasts other modes, other lessons and a reload, even from the middle of a drag", async ({
   page,
 }) => {

@@ -214,16 +214,24 @@ export class LogicPanel {
     const measured = session.measurements();
     const count = (id: string) => formatPlainNumber(entryOf(measured, id) ?? 0);
     const { high, rises, edges, ticks } = logicMeasurementIds;
+    const components = session.pack.logic?.components ?? [];
+    // a memory that locks its own clock ends an edge within its step, where it isn't counted
+    const counted = components
+      .filter(({ type }) => type === "dff")
+      .reduce((sum, { id }) => sum + (entryOf(measured, edges(id)) ?? 0), 0);
+    const allCounted = counted === session.logicState()?.updates;
     const line = ({ id, type }: LogicComponent) => {
       const part = texts.labelOf(id);
       if (type === "output") {
         const s = formatFixed(entryOf(measured, high(id)) ?? 0, 2);
         return texts.text("lb_high", { part, s, n: count(rises(id)) });
       }
-      if (type === "dff") return texts.text("lb_edges", { part, n: count(edges(id)) });
+      if (type === "dff") {
+        return allCounted ? texts.text("lb_edges", { part, n: count(edges(id)) }) : null;
+      }
       return type === "clock" ? texts.text("lb_ticks", { part, n: count(ticks(id)) }) : null;
     };
-    const lines = (session.pack.logic?.components ?? []).map(line).filter(text => text !== null);
+    const lines = components.map(line).filter(text => text !== null);
     return html`<ul id=${this.places.id("lbRun")} class="plain answer">
       ${lines.map(text => html`<li>${text}</li>`)}
     </ul>`;
