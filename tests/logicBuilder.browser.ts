@@ -128,6 +128,8 @@ test("a run is worked on the board and ends when the circuit becomes another", a
   const circuit = new LogicHand(page, hand);
   const { challenges } = lessons.find(({ name }) => name === "logic-push-push")!;
   await circuit.build(challenges[0]!.solution!);
+  // a button can't be set before the run
+  await expect(page.locator("#lbState")).toHaveText("Run: t = 0.00 s – values from the engine");
   await page.locator("#bStart").click();
   const lamp = page.locator("#logicSvg .t-lamp");
   const push = page.locator("#logicSvg .t-button");
