@@ -225,7 +225,15 @@ export class LogicTexts {
 
   private blame({ part, type, port, want, ports }: LogicTraceStep): string {
     const key = blameKey(type, port, want, ports);
-    return textOfPorts(this.lang(), key, ports, { part: this.labelOf(part) });
+    const { parts, wires } = this.model.design;
+    // "A is 0" would be taken for a switch that is called A, though it leads elsewhere
+    const nameOf = (blamed: string) => {
+      const letter = portLetter(blamed);
+      const wire = wires.find(({ to }) => to.part === part && to.port === blamed);
+      const isOther = (one: LogicPart) => one.id !== wire?.from.part && this.label(one) === letter;
+      return wire && parts.some(isOther) ? this.portLabel(wire.to) : letter;
+    };
+    return textOfPorts(this.lang(), key, ports, { part: this.labelOf(part) }, nameOf);
   }
 }
 

@@ -21,13 +21,14 @@ const ofSeveral: ReadonlyMap<string, LabKey> = new Map([
   ["lbw_or1", "lbw_or1_ports"],
 ]);
 
-/** One of the Lab's texts about a part's ports, which it names by their letters. */
+/** One of the Lab's texts about a part's ports, which it names by their letters unless told otherwise. */
 export function textOfPorts(
   lang: string,
   key: string,
   ports: readonly string[],
   vars: Record<string, string | number>,
+  nameOf: (port: string) => string = portLetter,
 ): string {
   const worded = (ports.length > 1 && ofSeveral.get(key)) || key;
-  return labTexts.t(lang, worded, { ...vars, ports: joinNames(lang, ports.map(portLetter)) });
+  return labTexts.t(lang, worded, { ...vars, ports: joinNames(lang, ports.map(nameOf)) });
 }
