@@ -3,6 +3,7 @@ import type { BoardTarget } from "../../tools/boards/boardTarget.ts";
 import { BoardView, type DragKind } from "../../tools/boards/boardView.ts";
 import type { Box } from "../../tools/boards/boxes.ts";
 import { circuitSymbol } from "../../tools/builders/circuit/circuitSymbols.ts";
+import { zeroThreshold } from "../../tools/texts/quantity.ts";
 import type { SchematicLayout, SchematicPart } from "./circuitLayout.ts";
 import {
   drawLabel,
@@ -177,7 +178,7 @@ export class SchematicView extends BoardView {
     const power = (part: string) => this.run?.components.get(part)?.power ?? 0;
     const lamps = this.layout.parts.filter(({ look }) => look === "lamp");
     const brightest = Math.max(0, ...lamps.map(lamp => power(lamp.id)));
-    return brightest > 0 ? Math.max(0, power(id)) / brightest : 0;
+    return brightest >= zeroThreshold("W") ? Math.max(0, power(id)) / brightest : 0;
   }
 
   /** The direction of the current through a part, on the longer of its leads. */

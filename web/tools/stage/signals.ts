@@ -1,6 +1,7 @@
 import { Color, type Object3D } from "three";
 import type { VisualMaterial } from "../../../core/src/documents/scene.ts";
 import type { ResolvedVisual } from "../../../core/src/run/resolve.ts";
+import { zeroThreshold } from "../texts/quantity.ts";
 import { displayColour, eachMesh, type Rgb, recolour } from "./materials.ts";
 
 interface SignalVisual {
@@ -69,12 +70,12 @@ export class StageSignals {
     }
   }
 
-  /** The brightest lamp glows fully, whatever its power. */
+  /** The brightest lamp glows fully, whatever its power; what leaks past open switches lights none. */
   applyLamps(powerOf: (component: string) => number | null | undefined): void {
     const powers = this.lamps.map(lamp => Math.max(0, powerOf(lamp.component) || 0));
     const peak = Math.max(0, ...powers);
     this.lamps.forEach((lamp, i) => {
-      lamp.glow = peak > 0 ? powers[i]! / peak : 0;
+      lamp.glow = peak >= zeroThreshold("W") ? powers[i]! / peak : 0;
       const { color, glow, holder } = lamp;
       const mix = (channel: 0 | 1 | 2) =>
         color[channel] + (warmWhite[channel] - color[channel]) * 0.6 * glow;

@@ -26,7 +26,7 @@ const prefixRules: ReadonlyMap<string, PrefixRule> = new Map<string, PrefixRule>
 ]);
 
 /** Below this a value is what the calculation left over. */
-const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1e-6);
+export const zeroThreshold = (unit: string) => (unit === "A" || unit === "W" ? 1e-9 : 1e-6);
 
 const maxDecimals = 12;
 
