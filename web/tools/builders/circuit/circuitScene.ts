@@ -22,6 +22,7 @@ import {
   toDegrees,
   topView,
 } from "../../stage/scenes.ts";
+import { zeroThreshold } from "../../texts/quantity.ts";
 
 /** Metres to a board unit. */
 export const circuitSceneScale = 0.3;
@@ -43,9 +44,9 @@ export function circuitBoardToScene(board: BoardSize, x: number, y: number, heig
   return [(x - board.width / 2) * u, height, (y - board.height / 2) * u] satisfies Vector3;
 }
 
-/** From sand to red by a resistor's share of the largest power in the circuit. */
+/** From sand to red by a resistor's share of the largest power in the circuit, if there is any. */
 export function heatColour(power: number, largest: number): Rgb {
-  const share = largest > 0 ? Math.min(1, Math.max(0, power / largest)) : 0;
+  const share = largest >= zeroThreshold("W") ? Math.min(1, Math.max(0, power / largest)) : 0;
   return [0.85 + 0.15 * share, 0.72 - 0.42 * share, 0.5 - 0.35 * share];
 }
 
