@@ -207,6 +207,13 @@ test("the results judge a whole run, and only what it had to do", () => {
   const holds = { ...tank, plant: { ...tank.plant, start: 60 }, setpoint: [{ t: 0, value: 60 }] };
   expect(told(holds)).not.toMatch(/settling|of the step/);
 
+  const filling: ControlDesign = {
+    ...tank,
+    plant: { type: "integrator", quantity: "level", gain: 0.05 },
+    controller: { type: "open", bias: 20 },
+  };
+  expect(told(filling)).not.toContain("lower the gains");
+
   const shut = { ...tank, controller: { type: "open" as const, bias: 0 } };
   expect(told(shut)).not.toContain("asked for more");
   expect(told({ ...shut, controller: { type: "open", bias: 120 } })).toContain("asked for more");
