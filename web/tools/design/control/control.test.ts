@@ -217,6 +217,14 @@ test("the results judge a whole run, and only what it had to do", () => {
   const shut = { ...tank, controller: { type: "open" as const, bias: 0 } };
   expect(told(shut)).not.toContain("asked for more");
   expect(told({ ...shut, controller: { type: "open", bias: 120 } })).toContain("asked for more");
+  const asksFirst = (kp: number): ControlDesign => ({
+    ...tank,
+    controller: { type: "p", kp },
+    setpoint: [{ t: 0, value: 50 }],
+  });
+  expect(told(asksFirst(0))).not.toContain("asked for more");
+  expect(told(asksFirst(2))).not.toContain("asked for more"); // 100 % at the first sample
+  expect(told(asksFirst(4))).toContain("asked for more");
 });
 
 test("a check says of a time that never came that it didn't, and gives no number", () => {
