@@ -120,6 +120,12 @@ test("disturbances are switched in the order in which they come", () => {
   ]);
 });
 
+test("a gust that ends is written with its strength", () => {
+  const disturbances = [offered, { ...offered, t: 9, value: 10 }];
+  const { panel } = edit({ operations: [] }, { ...tank, disturbances });
+  expect(panel.disturbance("input")).toBe("-10 %");
+});
+
 test("every edit that the task refuses is refused in the learner's words", () => {
   const refused = (attempt: (ed: ControlEditModel) => unknown) => {
     const { panel, ed, model, said } = edit();

@@ -230,10 +230,9 @@ export class ControlPanel
   disturbance(place: DisturbedPlace): string {
     const known = this.ed.disturbances(place);
     const shown = known.some(({ on }) => on) ? known.filter(({ on }) => on) : known.slice(0, 1);
-    return this.disturbanceValue(
-      place,
-      shown.reduce((sum, { disturbance }) => sum + disturbance.value, 0),
-    );
+    const sum = shown.reduce((total, { disturbance }) => total + disturbance.value, 0);
+    // one that ends again adds up to nothing
+    return this.disturbanceValue(place, sum || (shown[0]?.disturbance.value ?? 0));
   }
 
   private disturbanceValue(place: DisturbedPlace, value: number): string {
