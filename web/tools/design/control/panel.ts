@@ -43,7 +43,7 @@ import {
 import { LoopBoard, type LoopWords } from "./loopBoard.ts";
 import type { LoopSignal } from "./loopLayout.ts";
 import { type LoopResponse, LoopResponses } from "./loopResponse.ts";
-import { outputRange, until } from "./loopScope.ts";
+import { until } from "./loopScope.ts";
 import { controlColours, controlScale, controlScene } from "./scene.ts";
 import {
   controlReasons,
@@ -508,7 +508,6 @@ export class ControlPanel
     const { design } = this.ed;
     const { state, running } = this.report;
     const { time, y, r, u } = running && state ? state : response.end;
-    const [low, high] = outputRange(design, response.output);
     render(html`<div class="chart-out"></div><div class="chart-u"></div>`, element);
     const [outputs, signals] = element.children as unknown as [HTMLElement, HTMLElement];
     const common = { xUnit: this.timeUnit(), xMax: response.end.time, num: rounded };
@@ -519,10 +518,7 @@ export class ControlPanel
           id: "y",
           label: this.text("ct_output"),
           color: "#1f56c4",
-          points: until(response.output, time).map(([t, value]) => [
-            t,
-            Math.min(Math.max(value, low), high),
-          ]),
+          points: until(response.output, time),
         },
         {
           id: "r",
