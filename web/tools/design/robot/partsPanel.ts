@@ -247,7 +247,7 @@ export class PartsPanel
   // Words for what the engine and the rules say
 
   override results(): PanelResults {
-    const { values, checked, running } = this.report;
+    const { values, checked, running, goesOn } = this.report;
     const { goal, obstacles = [], checkpoints = [] } = this.ed.design.field;
     const value = (key: string) => entryOf(values, key) ?? 0;
     const of = (key: string) => rounded(value(key), 2);
@@ -260,9 +260,9 @@ export class PartsPanel
     ];
     if (goal) {
       const reached = value("goal_time") >= 0;
-      lines.push(
-        reached ? this.text("rb_goalAt", { t: of("goal_time") }) : this.text("rb_goalNot"),
-      );
+      // a robot under way may still reach it
+      if (reached) lines.push(this.text("rb_goalAt", { t: of("goal_time") }));
+      else if (!goesOn) lines.push(this.text("rb_goalNot"));
     }
     if (obstacles.length > 0) {
       const c = centimetres(Math.max(0, value("min_clearance")));

@@ -4,10 +4,12 @@ import {
   type RobotEditorOptions,
   robotOperations,
 } from "../../../../core/src/engines/robotics/editing.ts";
+import { createEngineRegistry } from "../../../../core/src/run/engines.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { samplePack } from "../../../../core/src/testing/loadedPack.ts";
 import { boxAround, overlap } from "../../boards/boxes.ts";
 import { DesignModel } from "../designModel.ts";
+import { DesignTrial } from "../designTrial.ts";
 import { robotProgram } from "../program/run.ts";
 import { numberPlaces } from "./fieldLayout.ts";
 import { RobotPanel } from "./panel.ts";
@@ -47,7 +49,7 @@ const design: RobotDesign = {
   links: { sensors: [{ sensor: "eye", input: "ahead" }] },
 };
 
-function edit(change: Partial<RobotEditorOptions> = {}) {
+function edit(change: Partial<RobotEditorOptions> = {}, field = design.field) {
   const options: RobotEditorOptions = {
     operations: [...robotOperations],
     wheels: [small],
@@ -56,7 +58,7 @@ function edit(change: Partial<RobotEditorOptions> = {}) {
     ...change,
   };
   const said: string[] = [];
-  const model = new DesignModel<RobotDesign, RobotEditorOptions>(options, design);
+  const model = new DesignModel<RobotDesign, RobotEditorOptions>(options, { ...design, field });
   const panel = new RobotPanel({
     model,
     pack: samplePack({ design }),
@@ -143,6 +145,23 @@ test("the program is edited within the robot and shares its steps back", () => {
   expect(model.design).toMatchObject({ robot: { wheels: small }, program: design.program });
   model.undo();
   expect(model.design).toEqual(design);
+});
+
+test("a robot under way isn't said to have missed its goal", () => {
+  const { model, panel } = edit({}, { ...design.field, goal: { x: 1.5, y: 1.5, r: 0.1 } });
+  const determinism = { engine: "vornalis.robotics", integrator: "discrete" } as const;
+  const pack = samplePack({ design, determinism });
+  const trial = new DesignTrial(pack, createEngineRegistry(), model as never, () => {});
+  const missed = () => {
+    panel.showReport(trial.report);
+    return panel.results().lines.includes("Did not reach the goal");
+  };
+  const { session } = trial.begin();
+  session.start();
+  session.step();
+  expect(missed()).toBe(false);
+  session.run();
+  expect(missed()).toBe(true);
 });
 
 test("each checkpoint's number stands at its circle, clear of boxes and walls", () => {
