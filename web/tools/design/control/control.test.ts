@@ -192,7 +192,8 @@ test("the results judge a whole run, and only what it had to do", () => {
     const loop = new ControlLoop(design, 0.01);
     for (let i = 0; i < (steps ?? 2000); i++) loop.step();
     const [state, values] = [loop.report(), loop.values()];
-    panel.showReport({ state, values, checked: false, running: steps !== undefined });
+    const goesOn = steps !== undefined;
+    panel.showReport({ state, values, checked: false, running: goesOn, goesOn });
     const { lines, issues } = panel.results();
     return [...lines, ...issues.map(({ text }) => text)].join(" ");
   };

@@ -416,19 +416,6 @@ export class ControlPanel
 
   // Results
 
-  /**
-   * Whether the run shown is incomplete. Overshoot, settling time and the like need the whole
-   * response.
-   */
-  private get goesOn(): boolean {
-    const { state, running } = this.report;
-    return (
-      running &&
-      state !== null &&
-      state.time < (this.response()?.end.time ?? Number.POSITIVE_INFINITY) - 1e-6
-    );
-  }
-
   override results(): PanelResults {
     const { design, isOpen } = this.ed;
     const { plant, sensor, setpoint, controller, actuator } = design;
@@ -445,7 +432,8 @@ export class ControlPanel
       hi: percent(value("max_u")),
       sat: this.seconds(saturated),
     });
-    if (this.goesOn) {
+    // overshoot, settling time and the like need the whole response
+    if (this.report.goesOn) {
       note("ct_model");
       return { lines: [this.summary(value("y"), value("r"), value("time")), signal], issues };
     }
