@@ -50,6 +50,12 @@ describe.each(lessons.map(lesson => [lesson.entry.name, lesson] as const))("%s",
     expect(outcomes.filter(outcome => !outcome.pass)).toEqual([]);
   });
 
+  it("names all that a learner can tap in the scene", () => {
+    const { bodies = [], visuals = [] } = pack.scene;
+    const seen = bodies.filter(({ id }) => visuals.some(({ body }) => body === id));
+    expect(seen.filter(({ nameKey }) => nameKey === undefined)).toEqual([]);
+  });
+
   const { lesson: texts } = pack;
   it("runs with all that its controls take, and explains each run", () => {
     const random = seededRandom(1);
