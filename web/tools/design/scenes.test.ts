@@ -156,6 +156,13 @@ it("shows by colour what every bar of a truss bears, and draws it bent", () => {
   expect(depths[2]).toBe(depths[1]);
 });
 
+it("shows a bar of a truss that has bent downwards above the ground", () => {
+  const lifted = { ...bridge, loads: [{ node: "top", fx: 0, fy: 5000 }] };
+  const scene = trussScene(lifted, false, { state: analyzeTruss(lifted).report });
+  const [, top] = find(scene, "ground").position;
+  expect(find(scene, "v_tie_bend4").position[1]).toBeGreaterThan(top + 0.1);
+});
+
 it("draws a load no longer than the bars of a small truss", () => {
   const arrow = (scale: number) => {
     const nodes = bridge.nodes.map(node => ({ ...node, x: node.x * scale, y: node.y * scale }));

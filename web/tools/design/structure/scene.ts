@@ -80,8 +80,22 @@ export function trussScene(
     }),
   );
 
-  // lifts the truss so that its deformed shape stays above the ground
-  const ground = Math.min(0.2, ...[...drawn.values()].map(point => place(point)[1] - 0.15));
+  // buckled bars bend as in the drawing, whose y axis points down
+  const flipped = ([x, y]: Point): Point => [x, -y];
+  const bows = bowsOf(
+    state?.issues ?? [],
+    members,
+    new Map([...drawn].map(([id, point]) => [id, flipped(point)])),
+  );
+
+  const wayOf = ({ id, a, b }: StructureMember): Point[] => {
+    const [from, to] = [drawn.get(a), drawn.get(b)];
+    return from && to ? wayAlong(flipped(from), flipped(to), bows.get(id)).map(flipped) : [];
+  };
+
+  // lifts the truss so that its deformed shape, with its bent bars, stays above the ground
+  const outline = [...drawn.values(), ...members.flatMap(wayOf)];
+  const ground = Math.min(0.2, ...outline.map(point => place(point)[1] - 0.15));
 
   /**
    * A bar between two points of the design; its thickness and its distance from the wall are in
@@ -113,13 +127,6 @@ export function trussScene(
     return [solid(id, material, shape, middle, [0, 0, slope - 90])];
   };
 
-  // buckled bars bend as in the drawing, whose y axis points down
-  const flipped = ([x, y]: Point): Point => [x, -y];
-  const bows = bowsOf(
-    state?.issues ?? [],
-    members,
-    new Map([...drawn].map(([id, point]) => [id, flipped(point)])),
-  );
   // the arrow is no longer than the bars: it would hide a small truss, such as a bicycle
   const longest = Math.max(
     ...members.map(({ a, b }) => {
@@ -135,9 +142,7 @@ export function trussScene(
       const { id, a, b, area } = member;
       const thickness = Math.min(0.2, 0.05 + Math.sqrt(area) / 400) * size;
       const material = memberMaterial(member, state);
-      const [from, to] = [drawn.get(a), drawn.get(b)];
-      if (!from || !to) return [];
-      const way = wayAlong(flipped(from), flipped(to), bows.get(id)).map(flipped);
+      const way = wayOf(member);
       const bent = bows.has(id);
       const pieces = way.slice(1).flatMap((end, i) => {
         const name = i > 0 ? `v_${id}_bend${i}` : `v_${id}`;
