@@ -360,9 +360,15 @@ export class StructurePanel extends KindPanel<
 
   /** Says how a bar fails. */
   private issueText({ code, member, value, limit }: StructureIssue): string {
-    const shown = (x: number) => (code === "yield" ? rounded(x, 2) : this.force(x));
-    const vars = { bar: this.barEnds(member), value: shown(value), limit: shown(limit) };
-    return this.text(`sti_${code}`, vars);
+    const shown = (x: number, more = 0) =>
+      code === "yield" ? rounded(x, 2 + more) : formatForce(x, this.lang, more);
+    // both would read the same for a bar just beyond its limit
+    const more = shown(value) === shown(limit) ? 2 : 0;
+    return this.text(`sti_${code}`, {
+      bar: this.barEnds(member),
+      value: shown(value, more),
+      limit: shown(limit, more),
+    });
   }
 
   override results(): PanelResults {

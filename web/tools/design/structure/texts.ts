@@ -34,11 +34,13 @@ export const structureStops = reasonWriter<StructureStop>({
   loose: ({ node }, say, { name }) => say("st_lonely", { node: name("node", node) }),
 });
 
-/** The size of a force without its sign. */
-export function formatForce(newtons: number, lang: string): string {
+/** The size of a force without its sign, if need be with more decimals than usual. */
+export function formatForce(newtons: number, lang: string, more = 0): string {
   const [n, kn] = primaryLanguage(lang) === "ru" ? ["Н", "кН"] : ["N", "kN"];
   const size = Math.abs(newtons);
-  return size >= 1000 ? `${rounded(size / 1000, 2)} ${kn}` : `${rounded(size, 1)} ${n}`;
+  return size >= 1000
+    ? `${rounded(size / 1000, 2 + more)} ${kn}`
+    : `${rounded(size, 1 + more)} ${n}`;
 }
 
 /** The engine reports at most a factor of 1000. */
