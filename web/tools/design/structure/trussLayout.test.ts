@@ -135,6 +135,35 @@ test("the arrows and numbers at each node hold it in balance", () => {
   expect(complete).toBeGreaterThan(100);
 });
 
+test("a load on a support isn't hidden by the arrow of the reaction", () => {
+  const steel = { material: "steel", area: 2000 };
+  const { shown } = drawing(
+    {
+      ...anyTruss(0),
+      nodes: [
+        { id: "left", x: 0, y: 2 },
+        { id: "right", x: 4, y: 2 },
+        { id: "low", x: 2, y: 0 },
+      ],
+      members: [
+        { id: "top", a: "left", b: "right", ...steel },
+        { id: "b1", a: "left", b: "low", ...steel },
+        { id: "b2", a: "low", b: "right", ...steel },
+      ],
+      supports: [
+        { node: "left", type: "pin" },
+        { node: "right", type: "roller" },
+      ],
+      loads: [{ node: "left", fx: 0, fy: -5000 }],
+    },
+    plain,
+    ...screens[0],
+  );
+  const [load, reaction] = [shown.loads[0]!, shown.reactions[0]!];
+  expect(load.start[1]).toBeLessThan(-2);
+  expect(reaction.start[1]).toBeGreaterThan(-2);
+});
+
 test("a number is nearest to its own bar, and no text lies on another or outside", () => {
   const gap = ({ from, to, bow }: PlacedBar, { text, x, y, size }: PlacedText) => {
     const way = bow ? [from, bow.middle, to] : [from, to];

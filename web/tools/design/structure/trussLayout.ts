@@ -261,11 +261,15 @@ function placeArrows(
   ];
   const shafts = forces.flatMap(({ kind, node, fx, fy }) => {
     const place = places.get(node);
-    if (!place || Math.hypot(fx, fy) < 1e-9) return [];
+    const size = Math.hypot(fx, fy);
+    if (!place || size < 1e-9) return [];
     const force: Point = [fx, -fy];
-    // at a support, the other side is for the reaction's arrow
-    const side =
-      kind === "load" && held.has(node) ? "before" : freeSide(node, force, design, places);
+    // a load on a support and the reaction against it come from either side of the node
+    const against = loads
+      .filter(load => load.node === node)
+      .some(load => load.fx * fx + load.fy * fy < -0.9 * size * Math.hypot(load.fx, load.fy));
+    const before = kind === "load" ? held.has(node) : against;
+    const side = before ? "before" : freeSide(node, force, design, places);
     return [placeShaft(kind, node, place, force, side, spec.sheet)];
   });
   // texts must avoid all arrows, also those that are named later
