@@ -69,6 +69,15 @@ export class LuFactors {
     return x;
   }
 
+  /**
+   * After `factor` has stopped at a nearly singular column: by how much the unknown before it
+   * changes when its own changes by 1.
+   */
+  changeBefore(column: number): number {
+    const at = (column - 1) * this.size + column;
+    return column > 0 ? -this.lu[at]! / this.lu[at - 1]! : 0;
+  }
+
   private swap(a: number, b: number): void {
     const { lu, rows, size } = this;
     for (let column = 0; column < size; column++) {
@@ -84,17 +93,17 @@ export class LuFactors {
 
 /**
  * Solves matrix · x = rhs once. When the matrix is singular by the threshold, calls `singular` with
- * the column of the undetermined unknown.
+ * the column of the undetermined unknown and by how much the one before it changes with it.
  */
 export function solveLinear(
   matrix: Float64Array,
   rhs: Float64Array,
   threshold: number,
-  singular: (column: number) => never,
+  singular: (column: number, before: number) => never,
 ): number[] {
   const factors = new LuFactors(rhs.length);
   const column = factors.factor(matrix, threshold);
-  if (column >= 0) singular(column);
+  if (column >= 0) singular(column, factors.changeBefore(column));
   return factors.solve(rhs, new Array(rhs.length).fill(0));
 }
 

@@ -89,9 +89,12 @@ export function analyzeTruss(design: StructureDesign): {
   });
   if (design.selfWeight) addWeights(load, bars, design.gravity ?? standardGravity);
   const stiffness = stiffnessOf(bars, load.length);
-  const moved = displacements(stiffness, load, held, freedom => {
+  const moved = displacements(stiffness, load, held, (freedom, aside) => {
     const i = freedom >> 1;
-    throw instabilityError({ node: nodes[i]!.id, moves: freedom % 2 === 0 ? "x" : "y" }, i);
+    const moves = freedom % 2 === 0 ? "x" : "y";
+    // a node on a steep bar swings aside and hardly moves up and down; 1.1 leaves out 45°
+    const mostly = moves === "y" && !held[freedom - 1] && Math.abs(aside) > 1.1 ? "x" : moves;
+    throw instabilityError({ node: nodes[i]!.id, moves, mostly }, i);
   });
   const reaction = reactions(stiffness, load, held, moved);
 
@@ -228,13 +231,13 @@ function stiffnessOf(bars: Bar[], size: number): Float64Array {
 
 /**
  * Returns the displacement along every freedom. Calls `loose`, which throws, for one that nothing
- * holds.
+ * holds, and tells how far the free one before it moves for each metre of it.
  */
 function displacements(
   stiffness: Float64Array,
   load: Float64Array,
   held: Uint8Array,
-  loose: (freedom: number) => never,
+  loose: (freedom: number, before: number) => never,
 ): Float64Array {
   const size = load.length;
   const free = [...held.keys()].filter(i => !held[i]);
@@ -250,7 +253,7 @@ function displacements(
     matrix,
     Float64Array.from(free, i => load[i]!),
     1e-10 * (largest || 1),
-    column => loose(free[column]!),
+    (column, before) => loose(free[column]!, before),
   );
   const moved = new Float64Array(size);
   free.forEach((freedom, i) => {

@@ -214,6 +214,23 @@ describe("truss analysis", () => {
         { node: "n1", dir: "y" },
       ],
       [
+        "leaning over on steep legs",
+        designOf({
+          nodes: [
+            { id: "a", x: 0, y: 0 },
+            { id: "b", x: 4, y: 0 },
+            { id: "c", x: 1, y: 3 },
+            { id: "d", x: 3, y: 3 },
+          ],
+          members: [bar("l", "a", "c"), bar("top", "c", "d"), bar("r", "d", "b")],
+          supports: [
+            { node: "a", type: "pin" },
+            { node: "b", type: "pin" },
+          ],
+        }),
+        { node: "d", dir: "x" },
+      ],
+      [
         "with a stray node",
         { ...triangle, nodes: [...triangle.nodes, { id: "stray", x: 1, y: 1 }] },
         { node: "stray" },
