@@ -378,7 +378,8 @@ export class StructurePanel extends KindPanel<
       this.text("st_summary", {
         n: of("node_count"),
         m: of("member_count"),
-        mass: of("mass", 1),
+        // a light frame's task may turn on a few grams
+        mass: of("mass", this.value("mass") < 10 ? 3 : 1),
       }),
     ];
     const model = { text: this.text("st_model"), error: false };
