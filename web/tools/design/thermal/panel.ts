@@ -399,10 +399,13 @@ export class ThermalPanel
 
   private flowNote({ id, a, b }: ThermalLink) {
     const flow = entryOf(this.shown?.flows, id) ?? 0;
-    if (Math.abs(flow) <= 1e-9) return nothing;
+    const size = Math.abs(flow);
+    // two decimals would leave nothing of what a wooden spoon passes on
+    const decimals = size < 0.01 ? 4 : 2;
+    if (roundTo(size, decimals) === 0) return nothing;
     const [from, to] = flow > 0 ? [a, b] : [b, a];
     const note = this.text("th_flowNow", {
-      q: rounded(Math.abs(flow), 2),
+      q: rounded(size, decimals),
       from: this.name("body", from),
       to: this.name("body", to),
     });
