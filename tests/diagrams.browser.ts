@@ -102,6 +102,23 @@ test("where a circuit's labels don't all fit, each part still tells what it has 
   expect(covered).toEqual([]);
 });
 
+test("paper, whose shape is another, has all labels of a circuit diagram", async ({ page }) => {
+  await page.setViewportSize({ width: 1366, height: 650 });
+  await openLesson(page, "circuits-power-line");
+  await page.locator("#bStart").click();
+  await expect(page.locator("#schemeSvg")).toContainText("399 mA");
+  const cutOff = await page.locator("#schemeSvg").evaluate((drawing: SVGSVGElement) => {
+    dispatchEvent(new Event("beforeprint"));
+    const { x, width } = drawing.viewBox.baseVal;
+    const labels = [...drawing.querySelectorAll("text")].filter(text => {
+      const box = text.getBBox();
+      return box.x < x || box.x + box.width > x + width;
+    });
+    return labels.map(({ textContent }) => textContent);
+  });
+  expect(cutOff).toEqual([]);
+});
+
 test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
   await openLesson(page, "smart-alarm");
   await page.locator("#modeGuided").click();

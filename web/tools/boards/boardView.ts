@@ -9,6 +9,7 @@ import {
   centredOn,
   frameAbove,
   pannedTo,
+  shownIn,
   type ViewRect,
   type ZoomLimits,
   zoomAbout,
@@ -162,6 +163,13 @@ export abstract class BoardView {
       },
       { signal, passive: false },
     );
+    // paper has another shape than the window, and would cut off what stands beside the view
+    addEventListener(
+      "beforeprint",
+      () => this.setViewBox(shownIn(this.vb, root.clientWidth, root.clientHeight)),
+      { signal },
+    );
+    addEventListener("afterprint", () => this.setViewBox(this.vb), { signal });
   }
 
   /** Removes the board from the page. No hook is called afterwards. */
@@ -332,9 +340,12 @@ export abstract class BoardView {
   }
 
   applyViewBox(): void {
-    const { x, y, w, h } = this.vb;
-    this.root.setAttribute("viewBox", [x, y, w, h].map(plainDecimal).join(" "));
+    this.setViewBox(this.vb);
     this.render();
+  }
+
+  private setViewBox({ x, y, w, h }: ViewRect): void {
+    this.root.setAttribute("viewBox", [x, y, w, h].map(plainDecimal).join(" "));
   }
 
   /** Shows the whole board. */

@@ -35,6 +35,13 @@ export function frameAbove(
   };
 }
 
+/** Returns all that a window of this size in pixels shows of the view and around it. */
+export function shownIn({ x, y, w, h }: ViewRect, width: number, height: number): ViewRect {
+  const wide = Math.max(w, (h * width) / height || 0);
+  const high = Math.max(h, (w * height) / width || 0);
+  return { x: x + (w - wide) / 2, y: y + (h - high) / 2, w: wide, h: high };
+}
+
 /**
  * Scales the view about a point that keeps its place on the screen. A view already beyond the
  * limits stays; it never moves against the zoom's direction.
