@@ -180,8 +180,10 @@ test("a class that still guesses sees neither warm colours nor broken bars", asy
   await page.locator("#bStart").click();
   const broken = page.locator(".layer-truss .broken");
   await expect(broken.first()).toBeVisible();
+  await expect(page.locator("#status")).toContainText("Deformation drawn");
   await page.keyboard.press("h");
   await expect(broken).toHaveCount(0);
+  await expect(page.locator("#status")).toBeEmpty();
   await page.keyboard.press("h");
   await expect(broken.first()).toBeVisible();
 });

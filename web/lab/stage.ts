@@ -96,12 +96,14 @@ export function showOutcome(app: LabApp): void {
   const outcome: { deformationScale?: number; issues?: unknown[] } =
     app.session?.designState()?.design ?? {};
   const scale = outcome.deformationScale ?? 0;
-  // with the answers hidden the design is drawn as it was built
-  if (scale <= 0 || app.classroom.answersHidden) return;
+  if (scale <= 0) return;
   // a broken bar gives way by more than is drawn
   const smaller = scale > 1 && !outcome.issues?.length;
   const k = formatPlainNumber(scale);
-  app.setStatus(labText(app.lang, smaller ? "st_scale" : "st_scaleShort", { k }));
+  const told = labText(app.lang, smaller ? "st_scale" : "st_scaleShort", { k });
+  // with the answers hidden the design is drawn as it was built
+  if (!app.classroom.answersHidden) app.setStatus(told);
+  else if (app.status.text === told) app.setStatus("");
 }
 
 /** Draws the 3D scene of a design again, which may have names in the page's language. */
