@@ -102,7 +102,7 @@ test("where a circuit's labels don't all fit, each part still tells what it has 
   expect(covered).toEqual([]);
 });
 
-test("paper, whose shape is another, has all labels of a circuit diagram", async ({ page }) => {
+test("paper, whose shape is another, has all of a circuit diagram", async ({ page }) => {
   await page.setViewportSize({ width: 1366, height: 650 });
   await openLesson(page, "circuits-power-line");
   await page.locator("#bStart").click();
@@ -117,6 +117,12 @@ test("paper, whose shape is another, has all labels of a circuit diagram", async
     return labels.map(({ textContent }) => textContent);
   });
   expect(cutOff).toEqual([]);
+
+  await page.locator("#tabControls").click();
+  await page.emulateMedia({ media: "print" });
+  const drawing = (await page.locator("#editor").boundingBox())!;
+  const results = (await page.locator("#resultsStrip").boundingBox())!;
+  expect(results.y).toBeGreaterThanOrEqual(drawing.y + drawing.height);
 });
 
 test("a logic diagram shows the signals and cannot be changed", async ({ page }) => {
