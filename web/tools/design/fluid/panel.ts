@@ -207,6 +207,9 @@ export class FluidPanel
     const { lang } = this;
     const { id, length, diameter, valve, pump } = pipe;
     const issues = this.solution?.state.issues ?? [];
+    const [wild] = issues.flatMap(i => (i.code === "turbulent" && i.pipe === id ? [i] : []));
+    // the card tells the pipe's own Reynolds number, which is small where only the valve's isn't
+    const warning = wild?.at === "valve" ? this.issueText(wild) : this.text("fl_turbulentCard");
     const dead = this.solution?.state.deadEnds.some(node => node === pipe.a || node === pipe.b);
     return html`
       ${cardTitle(this.called("pipe", id))}
@@ -233,11 +236,7 @@ export class FluidPanel
           : nothing
       }
       ${this.pipeFlow(pipe)}
-      ${
-        issues.some(issue => issue.code === "turbulent" && issue.pipe === id)
-          ? cardNote(this.text("fl_turbulentCard"), "bad")
-          : nothing
-      }
+      ${wild ? cardNote(warning, "bad") : nothing}
       ${dead ? cardNote(this.text("fl_deadEndCard"), "warn") : nothing}`;
   }
 
