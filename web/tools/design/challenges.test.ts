@@ -28,8 +28,13 @@ test("what is missing is told in words where the number is a code", () => {
     whole: { key: "crashed", op: "eq", value: 0 },
     home: { key: "in_state:home", op: "eq", value: 1 },
     light: { key: "mass", op: "le", value: 180 },
+    warm: { key: "heat", op: "gt", value: 0 },
+    wet: { key: "outflow:tap", op: "ge", value: 0.15 },
   });
-  judge({ goal_time: -1, crashed: 1, "in_state:home": 0, mass: 194.4951 });
+  judge({
+    ...{ goal_time: -1, crashed: 1, "in_state:home": 0, mass: 194.4951 },
+    ...{ heat: 0, "outflow:tap": 0.14978126 },
+  });
   const reasons = tasks.list.map(({ id }) => {
     tasks.ask(id);
     return tasks.reason(id, words);
@@ -39,6 +44,9 @@ test("what is missing is told in words where the number is a code", () => {
     "Not yet: crashed: yes.",
     "Not yet: in_state:home: no.",
     "Not yet: mass (code) 194.495 (needs ≤ 180).",
+    "Not yet: heat (code) 0 (needs > 0).",
+    // a missed goal never looks met
+    "Not yet: outflow:tap (code) 0.1498 (needs ≥ 0.15).",
   ]);
 });
 

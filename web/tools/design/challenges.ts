@@ -9,8 +9,8 @@ import {
 } from "../../../core/src/run/designRuns.ts";
 import { labText } from "../../i18n/labTexts.ts";
 import { nameWithValue } from "../../i18n/languageTags.ts";
-import { formatPlainNumber } from "../../i18n/numbers.ts";
 import type { ChallengeState } from "../../platform/index.ts";
+import { rounded } from "./words.ts";
 
 /** How the reasons of a check are worded. */
 export interface CheckWords {
@@ -83,9 +83,13 @@ export class DesignChallenges {
       // the unit or the key to the numbers, "(s)" or "(1 = yes)", says nothing about a word
       if (meaning !== null)
         return nameWithValue(lang, label.replace(/\s*\([^()]*\)$/, ""), meaning);
+      // a result that just misses its goal needs more of them not to read as met
+      const decimals = [3, 4, 5, 6, 7, 8, 9].find(
+        count => roundTo(got ?? Number.NaN, count) !== roundTo(value, count),
+      );
       return labText(lang, "de_goal", {
-        ...{ label, got: goalNumber(got) },
-        ...{ op: operators[op], value: goalNumber(value) },
+        ...{ label, got: goalNumber(got, decimals) },
+        ...{ op: operators[op], value: goalNumber(value, decimals) },
       });
     });
     return labText(lang, "de_failed", { goals: goals.join("; ") });
@@ -98,6 +102,6 @@ export class DesignChallenges {
   }
 }
 
-function goalNumber(value: number | undefined): string {
-  return value !== undefined && Number.isFinite(value) ? formatPlainNumber(roundTo(value, 3)) : "?";
+function goalNumber(value: number | undefined, decimals?: number): string {
+  return value !== undefined && Number.isFinite(value) ? rounded(value, decimals) : "?";
 }
