@@ -99,8 +99,11 @@ test("marks, arrows and angles tell what the light does", () => {
         expect(follows, name).toBe(true);
       }
     }
-    for (const { id, normal, arcs } of shown.angles) {
-      const corner: Point = [(normal[0][0] + normal[1][0]) / 2, (normal[0][1] + normal[1][1]) / 2];
+    const corners = shown.angles.map(({ normal: [a, b] }): Point => {
+      return [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    });
+    for (const [i, { id, arcs }] of shown.angles.entries()) {
+      const corner = corners[i]!;
       const measured = [values[`incidence:${id}`]!, values[`outgoing:${id}`]!];
       for (const { from, to, text } of arcs) {
         const [a, b] = [from, to].map(([x, y]) => Math.atan2(y - corner[1], x - corner[0]));
@@ -112,6 +115,8 @@ test("marks, arrows and angles tell what the light does", () => {
         if (!text) continue;
         angles++;
         expect(Math.abs(Number.parseFloat(text.text) - turn), `${name}: ${id}`).toBeLessThan(0.06);
+        const gaps = corners.map(([x, y]) => Math.hypot(text.x - x, text.y - 0.35 * text.size - y));
+        expect(gaps[i], `${name}: ${id}`).toBeLessThan(Math.min(...gaps) + 1e-6);
       }
     }
     expect([...hidden.angles, ...hidden.light.flatMap(light => light.hits)]).toEqual([]);
