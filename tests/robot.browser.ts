@@ -20,6 +20,8 @@ async function check(page: Page, challenge: string, title: string): Promise<void
   await page.locator("#tabTask").click();
   await page.locator(`#dc_${challenge}`).click();
   await expect(page.locator("#status")).toHaveText(`Task solved: ${title}`);
+  // the goal on the field is that of another task
+  await expect(page.locator("#deLines")).not.toContainText("Did not reach the goal");
 }
 
 async function type(page: Page, field: string, value: number): Promise<void> {

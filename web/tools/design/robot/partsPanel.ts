@@ -247,7 +247,7 @@ export class PartsPanel
   // Words for what the engine and the rules say
 
   override results(): PanelResults {
-    const { values, checked, running, goesOn } = this.report;
+    const { values, checked, running, goesOn, solved } = this.report;
     const { goal, obstacles = [], checkpoints = [] } = this.ed.design.field;
     const value = (key: string) => entryOf(values, key) ?? 0;
     const of = (key: string) => rounded(value(key), 2);
@@ -260,9 +260,9 @@ export class PartsPanel
     ];
     if (goal) {
       const reached = value("goal_time") >= 0;
-      // a robot under way may still reach it
+      // a robot under way may still reach it, and one that has solved a task had another aim
       if (reached) lines.push(this.text("rb_goalAt", { t: of("goal_time") }));
-      else if (!goesOn) lines.push(this.text("rb_goalNot"));
+      else if (!goesOn && !solved) lines.push(this.text("rb_goalNot"));
     }
     if (obstacles.length > 0) {
       const c = centimetres(Math.max(0, value("min_clearance")));
