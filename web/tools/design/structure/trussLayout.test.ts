@@ -45,11 +45,17 @@ function anyTruss(seed: number): StructureDesign {
   };
 }
 
-/** The drawing on a screen of so many pixels. */
-function drawing(design: StructureDesign, words: TrussTexts, width: number, height: number) {
+/** The drawing on a screen of so many pixels, whose view was fitted to the truss as it was `before`. */
+function drawing(
+  design: StructureDesign,
+  words: TrussTexts,
+  width: number,
+  height: number,
+  before = design,
+) {
   const [xs, ys] = [design.nodes.map(({ x }) => x), design.nodes.map(({ y }) => -y)];
   const bounds = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)] as const;
-  const { arrow, top, side, bottom } = trussMargins(design, bounds, [width, height], words);
+  const { arrow, top, side, bottom } = trussMargins(before, bounds, [width, height], words);
   const [across, upright] = [bounds[2] - bounds[0], bounds[3] - bounds[1]];
   const pixel = Math.max(across / (width - 2 * side), upright / (height - top - bottom));
   const above = (height - top - bottom - upright / pixel) / 2;
@@ -162,6 +168,36 @@ test("a load on a support isn't hidden by the arrow of the reaction", () => {
   const [load, reaction] = [shown.loads[0]!, shown.reactions[0]!];
   expect(load.start[1]).toBeLessThan(-2);
   expect(reaction.start[1]).toBeGreaterThan(-2);
+});
+
+test("a support that is pushed aside keeps its number in a view without room for it", () => {
+  const rafter = { material: "steel", area: 3000 };
+  const roof: StructureDesign = {
+    ...anyTruss(0),
+    nodes: [
+      { id: "left", x: 0, y: 0 },
+      { id: "right", x: 8, y: 0 },
+      { id: "ridge", x: 4, y: 2 },
+    ],
+    members: [
+      { id: "b1", a: "left", b: "ridge", ...rafter },
+      { id: "b2", a: "ridge", b: "right", ...rafter },
+    ],
+    supports: [
+      { node: "left", type: "pin" },
+      { node: "right", type: "pin" },
+    ],
+    loads: [{ node: "ridge", fx: 0, fy: -20000 }],
+  };
+  const before = { ...roof, supports: [{ node: "left", type: "pin" as const }] };
+  for (const [width, height] of screens) {
+    const { seen, shown } = drawing(roof, plain, width, height, before);
+    for (const { text } of shown.reactions) {
+      const box = boxOfText(text!);
+      const size = (box.x1 - box.x0) * (box.y1 - box.y0);
+      expect(overlap(box, seen), `${width}`).toBeGreaterThan(0.95 * size);
+    }
+  }
 });
 
 test("a number is nearest to its own bar, and no text lies on another or outside", () => {

@@ -324,12 +324,14 @@ function nameArrow(
   // a slanted arrow rises along its text
   const rise = Math.min(rx, (arrowLength / 2) * pixel * Math.abs(ux)) * Math.abs(uy / (ux || 1));
   const beside = 6 * pixel + ry + rise;
+  // near the edge of the view the text moves along the arrow, so that all of it can be read
+  const inside = Math.max(seen.x0 + rx, Math.min(seen.x1 - rx, x));
   const spots: Point[] =
     Math.abs(ux) > 0.7
       ? [
           [farX + away * Math.sign(ux) * rx, farY],
-          [x, y - beside],
-          [x, y + beside],
+          [inside, y - beside],
+          [inside, y + beside],
           [x + 14 * pixel + rx, y],
         ]
       : [
