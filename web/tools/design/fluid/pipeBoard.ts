@@ -252,8 +252,7 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     layer.dataset.liquid = lookOf(ed.design.fluid);
     render(
       svg`
-        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
-          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawPaper()}
         ${building && !ed.fromSide ? this.gridDots(gridUnits, vb.x, vb.y, vb.w, vb.h) : nothing}
         ${levels.map(level => this.drawLevel(level))}
         ${drawEach(pipes, pipe => this.drawPipe(pipe))}

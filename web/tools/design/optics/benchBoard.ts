@@ -270,7 +270,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
   // Drawing
 
   protected override draw(): void {
-    const { vb, ed, framed } = this;
+    const { ed, framed } = this;
     const { design } = ed;
     const [width, height] = this.boardSize;
     // an author can change the size of the bench
@@ -289,8 +289,7 @@ export class BenchBoard extends KindBoard<OpticsEditModel, OpticsReport> {
     });
     render(
       svg`
-        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
-          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawPaper()}
         <rect class="bench" width=${width} height=${height} />
         ${this.drawArea()}
         ${this.drawGrid(width, height)}

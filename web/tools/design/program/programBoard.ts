@@ -311,8 +311,7 @@ export class ProgramBoard extends LineBoard<ProgramEditModel, ProgramReport> {
         .join(" ");
     render(
       svg`
-        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
-          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawPaper()}
         ${ed.model.frozen ? nothing : this.gridDots(1, vb.x - vb.w, vb.y - vb.h, 3 * vb.w, 3 * vb.h)}
         ${repeat(this.ways, idOf, ([id, way]) => this.drawWay(id, way, classes(id)))}
         ${this.drawBand()}

@@ -151,7 +151,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
   // Drawing
 
   protected override draw(): void {
-    const { vb, ed, run } = this;
+    const { ed, run } = this;
     const { field } = ed.design;
     const { width, height, lines = [], obstacles = [], goal } = field;
     // from the floor up
@@ -168,8 +168,7 @@ export class FieldBoard extends KindBoard<RobotEditModel, RobotReport> {
     };
     render(
       svg`
-        <rect class="paper" data-kind="board" x=${vb.x - vb.w} y=${vb.y - vb.h}
-          width=${3 * vb.w} height=${3 * vb.h} />
+        ${this.drawPaper()}
         <rect class="floor" x="0" y=${-height} width=${width} height=${height} />
         ${this.drawRulers()}
         ${Object.values(things)}
