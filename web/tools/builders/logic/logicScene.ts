@@ -194,7 +194,11 @@ function piecesOf(part: LogicPart, type: LogicPartType): Piece[] {
           material: "edge",
         },
       ];
-    default:
+    case "clock":
+    case "and":
+    case "or":
+    case "not":
+    case "xor":
       return [
         body(type === "clock" ? "clock_body" : `gate_${type}`),
         led("led", `${id}.y`, [0.55, 0]),
