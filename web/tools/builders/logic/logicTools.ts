@@ -66,7 +66,7 @@ export class LogicTools {
     const { model, board, texts, actions } = this;
     const { selected } = model;
     const { id } = actions;
-    const lang = texts.lang();
+    const lang = texts.language;
     const turn = () => {
       if (model.selected?.kind === "part") model.rotate(model.selected.id);
     };
