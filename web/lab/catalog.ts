@@ -40,10 +40,16 @@ export async function listLessons(app: LabApp): Promise<boolean> {
   }
   app.catalogMissing = true;
   app.catalog = ahead.library.map(({ name, id, version, group }) => ({
-    ...{ name, id, version, file: `${name}-${version}.vornpack` },
+    name,
+    id,
+    version,
+    file: `${name}-${version}.vornpack`,
     ...(group !== undefined && { group }),
     // what isn't known fits no pack
-    ...{ sha256: "", size: 0, formatVersion: "", title: {} },
+    sha256: "",
+    size: 0,
+    formatVersion: "",
+    title: {},
   }));
   return true;
 }

@@ -263,7 +263,10 @@ export class SavedWork {
     if (app.lesson !== lesson || app.imports.busy) return;
     if (latest && changeTime(latest.project) > this.changedAt) {
       const followed = await app.importBytes(bytes, "saved project", {
-        ...{ fromLibrary, resume: true, quiet: true, history: "none" },
+        fromLibrary,
+        resume: true,
+        quiet: true,
+        history: "none",
         unasked: () => app.lesson === lesson,
       });
       // an edit may have come between

@@ -299,7 +299,9 @@ export const addButton = (form: FormContext, options: Omit<ButtonOptions, "icon"
 export const backButton = (form: FormContext, run: () => void) =>
   button(form, {
     label: form.text("undo"),
-    ...{ icon: "undo", className: "small undo", run },
+    icon: "undo",
+    className: "small undo",
+    run,
   });
 
 export function removeButton(

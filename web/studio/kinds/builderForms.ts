@@ -82,7 +82,8 @@ export function startChoice<Design>(
   const label = form.text("eStart");
   const isOwn = ({ value }: { value: string }) => value === "own";
   const made = Object.entries(offers).map(([value, { text, make }]) => ({
-    ...{ value, text },
+    value,
+    text,
     // the author's own is whatever is none of the others
     design: isOwn({ value }) ? null : make(),
   }));

@@ -121,7 +121,11 @@ export class LearnersEditor<Design extends DesignDocument> {
       form,
       { label, where: at("editor", key) },
       valueList(form, {
-        ...{ label, values, unit, k: `e${key}`, most },
+        label,
+        values,
+        unit,
+        k: `e${key}`,
+        most,
         set: (i, value) =>
           this.set(
             key,

@@ -383,7 +383,11 @@ export class DesignPanel implements StudioPanel<DesignDocument>, DesignPanelHost
       ])}
         ${display.length > 0 ? toolGroup("display", display.map(toolButton)) : nothing}
         ${editTools({
-          ...{ model, lang, id, undo: () => model.undo(), redo: () => model.redo() },
+          model,
+          lang,
+          id,
+          undo: () => model.undo(),
+          redo: () => model.redo(),
           remove: kindPanel.ed.removes
             ? {
                 enabled: kindPanel.ed.canRemove || this.remover !== null,

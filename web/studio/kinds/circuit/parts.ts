@@ -29,7 +29,12 @@ export const parts: Section = form => {
 function boardSize(form: FormContext) {
   const { board } = form.draft;
   const size = (member: keyof typeof board, label: StudioKey, min: number, max: number) => ({
-    ...{ label: form.text(label), value: board[member], min, max, id: label, k: label },
+    label: form.text(label),
+    value: board[member],
+    min,
+    max,
+    id: label,
+    k: label,
     set: (value: number) => (board[member] = value),
   });
   return field(
@@ -76,8 +81,12 @@ function offer(form: FormContext, entry: DraftPaletteEntry, index: number) {
   const written = Object.keys({ ...label, ...hint }).length > 0;
   return html`<div class="part-offer">${counts(form, [
     {
-      ...{ label: form.text("howMany"), value: entry.count, min: 1, max: 12 },
-      ...{ id: `count_${type}`, k: `count_${type}` },
+      label: form.text("howMany"),
+      value: entry.count,
+      min: 1,
+      max: 12,
+      id: `count_${type}`,
+      k: `count_${type}`,
       set: count => (entry.count = count),
     },
   ])}
@@ -170,7 +179,10 @@ function valueRange(form: FormContext, entry: DraftPaletteEntry, unit: string) {
     Object.entries(names).map(([name, label]) => {
       const member = name as keyof typeof names;
       return {
-        ...{ label: form.text(label), value: entry[member], unit, k: `${name}_${entry.type}` },
+        label: form.text(label),
+        value: entry[member],
+        unit,
+        k: `${name}_${entry.type}`,
         set: (value: number | null) => (entry[member] = value ?? entry[member]),
       };
     }),

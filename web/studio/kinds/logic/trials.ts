@@ -24,7 +24,11 @@ interface TrialTable {
 }
 
 const newStep = (set: LogicStepDraft["set"] = {}): LogicStepDraft => ({
-  ...{ set, wait: 0.3, expect: {}, rises: {}, hint: {} },
+  set,
+  wait: 0.3,
+  expect: {},
+  rises: {},
+  hint: {},
 });
 
 /**

@@ -71,10 +71,14 @@ function panel(form: FormContext, { untraced = false, ...place }: PanelPlace) {
   // the area follows the designs, so it would take a panel away from under the author's hand
   const { area: _area, ...spec } = task;
   return form.panels.place({
-    ...{ ...place, spec },
+    ...place,
+    spec,
     make: changed =>
       new MechanismPanel({
-        ...{ form, key, task, design },
+        form,
+        key,
+        task,
+        design,
         changed: untraced ? edited => changed(withoutTraces(edited)) : changed,
       }),
   });
@@ -136,7 +140,11 @@ function learnersMechanism(form: FormContext) {
   const plane = task.planes[0]?.id ?? "front";
   const whole = () => ({ ...withoutTraces(design), plane });
   const part = (name: "supports" | "links" | "sliders", label: StudioKey, max: number) => ({
-    ...{ label: form.text(label), value: builder[name], min: 0, max, k: `kp_${name}` },
+    label: form.text(label),
+    value: builder[name],
+    min: 0,
+    max,
+    k: `kp_${name}`,
     set: (count: number) => (builder[name] = count),
   });
   return html`${field(
@@ -174,7 +182,10 @@ function learnersMechanism(form: FormContext) {
       words: words(form),
       list: builder.challenges,
       make: id => ({
-        ...{ id, title: {}, text: {}, hint: {} },
+        id,
+        title: {},
+        text: {},
+        hint: {},
         conditions: [{ metric: "full_turn", op: "eq", value: 1, ref: null, tol: 0 }],
         solution: structuredClone(builder.start ?? emptyMechanism(plane)),
       }),
@@ -221,7 +232,10 @@ function limits(form: FormContext, { builder }: MechanismLesson) {
       Object.entries(names).map(([name, label]) => {
         const field = name as keyof NumberChoice;
         return {
-          ...{ label: form.text(label), value: values[field], unit, k: `${k}_${field}` },
+          label: form.text(label),
+          value: values[field],
+          unit,
+          k: `${k}_${field}`,
           set: (value: number | null) => (values[field] = value ?? values[field]),
         };
       }),
@@ -276,7 +290,11 @@ function limits(form: FormContext, { builder }: MechanismLesson) {
       { label: form.text("kTurns"), where: at("editor", "turns") },
       counts(form, [
         {
-          ...{ label: form.text("kTurnsN"), value: turns, min: 1, max: 20, k: "k_turns" },
+          label: form.text("kTurnsN"),
+          value: turns,
+          min: 1,
+          max: 20,
+          k: "k_turns",
           set: count => (builder.turns = count),
         },
         {
@@ -309,7 +327,11 @@ function goals(
   const values = form.report?.challenges.find(check => check.id === id)?.values;
   const numbered = list.filter(({ op, ref }) => op === "approx" && ref === null);
   return conditions(form, {
-    ...{ list, section: "editor", index, prefix: "k", field: "goals" },
+    list,
+    section: "editor",
+    index,
+    prefix: "k",
+    field: "goals",
     catalog: builderCatalog(form, mechanismMetricTable),
     first: { metric: "stroke", op: "approx", value: 0, ref: null, tol: 0.005 },
     more:

@@ -63,15 +63,21 @@ function tools(cards: BenchCards) {
   const [material] = materials;
   return html`${tool("source", "k_addSource", ["s", "src"], { type: "ray", x: 5, y: middle, angle: 0 })}
     ${tool("screen", "k_addScreen", ["sc", "screen"], {
-      ...{ x: tidy(bench.width - 5), y: middle },
-      ...{ angle: 90, length: 20 },
+      x: tidy(bench.width - 5),
+      y: middle,
+      angle: 90,
+      length: 20,
     })}
     ${tool("block", "k_addBlock", ["bl", "block"], { x: centre, y: middle, angle: 90, length: 10 })}
     ${
       material
         ? tool("medium", "k_addMedium", ["md", "medium"], {
-            ...{ material: material.id, shape: "rect" },
-            ...{ x: tidy(centre - 10), y: 0, w: 20, h: middle },
+            material: material.id,
+            shape: "rect",
+            x: tidy(centre - 10),
+            y: 0,
+            w: 20,
+            h: middle,
           })
         : nothing
     }`;

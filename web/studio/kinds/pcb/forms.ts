@@ -156,7 +156,12 @@ function widths(form: FormContext, settings: DesignEditorSettings) {
     form,
     { label, where: at("editor", "traceWidths") },
     valueList(form, {
-      ...{ label, values: traceWidths, unit: "mm", k: "ewidth", least: 1, most: mostWidths },
+      label,
+      values: traceWidths,
+      unit: "mm",
+      k: "ewidth",
+      least: 1,
+      most: mostWidths,
       set: (i, value) => set(traceWidths.map((old, j) => (j === i ? value : old))),
       remove: i => set(traceWidths.filter((_, j) => j !== i)),
       add: { id: "eAddWidth", run: () => set([...traceWidths, 2 * (traceWidths.at(-1) ?? 0.2)]) },

@@ -131,7 +131,10 @@ function sensorCard(
   const { id, type, nameKey } = sensor;
   const find = ({ robot }: RobotDesign) => robot.sensors.find(byId(id));
   const number = (member: "x" | "y" | "angle" | "range", key: StudioKey, unit: string) => ({
-    ...{ member, label: form.text(key), unit, k: `rsn_${id}_${member}` },
+    member,
+    label: form.text(key),
+    unit,
+    k: `rsn_${id}_${member}`,
   });
   return card(
     form,

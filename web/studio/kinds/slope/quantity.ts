@@ -116,14 +116,20 @@ function adjusting(form: FormContext, id: SlopeQuantityId, quantity: SlopeQuanti
 function slider(form: FormContext, id: SlopeQuantityId, quantity: SlopeQuantity) {
   const { unit } = slopeQuantitySpecs[id];
   const bound = (member: "min" | "max") => ({
-    ...{ label: form.text(member), value: quantity[member], unit, k: `${member}_${id}` },
+    label: form.text(member),
+    value: quantity[member],
+    unit,
+    k: `${member}_${id}`,
     set: (value: number | null) => (quantity[member] = value ?? quantity[member]),
   });
   return numbers(form, [
     bound("min"),
     bound("max"),
     {
-      ...{ label: form.text("step_"), value: quantity.step, unit, k: `step_${id}` },
+      label: form.text("step_"),
+      value: quantity.step,
+      unit,
+      k: `step_${id}`,
       allowEmpty: true,
       set: step => (quantity.step = step),
     },

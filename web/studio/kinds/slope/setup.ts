@@ -11,7 +11,9 @@ import { quantityCard } from "./quantity.ts";
 export function setup(form: FormContext, slope: SlopeSetup) {
   const { frictionMode, stopAtDistance } = slope;
   return html`${form.panels.place({
-    ...{ key: "preview", design: null, set: () => {} },
+    key: "preview",
+    design: null,
+    set: () => {},
     make: () => new SlopePreview(form),
   })}
     <h3>${form.text("mScene")}</h3>

@@ -81,7 +81,11 @@ function areas(form: FormContext, { areas }: DesignEditorSettings) {
     form,
     { label, where: at("editor", "areas") },
     valueList(form, {
-      ...{ label, values: areas, unit: "mm^2", k: "earea", most: mostChoices },
+      label,
+      values: areas,
+      unit: "mm^2",
+      k: "earea",
+      most: mostChoices,
       set: (i, value) => {
         areas[i] = value;
       },

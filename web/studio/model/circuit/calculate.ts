@@ -39,7 +39,10 @@ export function calculateCircuit(
 ): CircuitCalculation {
   const compiled = compileCircuitDesign(design, task);
   const failed = (error: Refusal, reason?: IssueValues) => ({
-    ...{ compiled, readings: null, metrics: null, error },
+    compiled,
+    readings: null,
+    metrics: null,
+    error,
     ...(reason ? { reason } : {}),
   });
   const issue = compiled.issues.find(({ severity }) => severity === "error");

@@ -172,7 +172,9 @@ function* tryOut(
   { registry }: DraftCheck,
 ): Steps<Trial> {
   const refused = (error: Refusal, reason?: IssueValues): Trial => ({
-    ...{ solved: false, error, trial: null },
+    solved: false,
+    error,
+    trial: null,
     ...(reason ? { reason } : {}),
   });
   const invalid = validityFault(design, task);

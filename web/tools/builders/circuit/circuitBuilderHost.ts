@@ -423,7 +423,13 @@ export class CircuitBuilderHost implements LessonEditor {
     const view = this.context.host.view();
     return {
       ...this.state(),
-      ...{ selected, pending, placing, canUndo, canRedo, fromExample, outcomes },
+      selected,
+      pending,
+      placing,
+      canUndo,
+      canRedo,
+      fromExample,
+      outcomes,
       dragging: model.dragging,
       issues: compiled.issues,
       results: outcome && Object.fromEntries(outcome.readings),

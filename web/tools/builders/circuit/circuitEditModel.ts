@@ -144,7 +144,10 @@ export class CircuitEditModel extends EditableDesign<CircuitDesign> {
     const numbers = alike.map(part => numberIn(part.id));
     const id = this.nextId(idPrefixes[type], numbers);
     const part: CircuitPart = {
-      ...{ id, type, ...this.snap(x, y, 0), rot: 0 },
+      id,
+      type,
+      ...this.snap(x, y, 0),
+      rot: 0,
       ...(type === "switch" ? { closed: closedByDefault } : { value: value?.default ?? 0 }),
     };
     // with the same group, wires to the terminals that the part touches belong to this step

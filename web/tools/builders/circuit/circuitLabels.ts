@@ -144,7 +144,10 @@ function spotsFor(
   const height = ((lines.length - 1) * lineHeight + 1) * size;
   const gap = 0.3 * size; // between words side by side
   const spot = (left: number, upper: number, anchor: PlacedText["anchor"], more: number): Spot => ({
-    ...{ lines, anchor, y: upper + 0.85 * size, worse: worse + more },
+    lines,
+    anchor,
+    y: upper + 0.85 * size,
+    worse: worse + more,
     x: left + (anchor === "start" ? 0 : anchor === "end" ? width : width / 2),
     box: { x0: left - gap, y0: upper, x1: left + width + gap, y1: upper + height },
   });
@@ -198,8 +201,10 @@ function lengthInside([[ax, ay], [bx, by]]: Line, { x0, y0, x1, y1 }: Box): numb
 }
 
 const grown = ({ x0, y0, x1, y1 }: Box, by: number): Box => ({
-  ...{ x0, y0: y0 - by },
-  ...{ x1, y1: y1 + by },
+  x0,
+  y0: y0 - by,
+  x1,
+  y1: y1 + by,
 });
 
 const areaOf = ({ x0, y0, x1, y1 }: Box) => (x1 - x0) * (y1 - y0);

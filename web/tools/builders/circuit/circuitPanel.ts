@@ -86,16 +86,22 @@ export class CircuitPanel {
     if (only) return factRow(label, texts.ofPack(only.labelKey));
     if (options) {
       return choiceRow({
-        ...{ id: this.places.id("bValue"), label, choose: set, list: true },
+        id: this.places.id("bValue"),
+        label,
+        choose: set,
+        list: true,
         choices: options.map(one => ({ value: one.value, label: texts.ofPack(one.labelKey) })),
         chosen,
       });
     }
     const unit = localUnit(type === "resistor" ? "Ω" : "V", texts.language);
     return numberRow({
-      ...{ id: this.places.id("bValue"), label, unit },
+      id: this.places.id("bValue"),
+      label,
+      unit,
       ...wholeSteps({ min, max, step }),
-      ...{ value, set },
+      value,
+      set,
       nearest: wanted => allowedValue(wanted, { min, max, step }),
     });
   }

@@ -434,7 +434,8 @@ export class LogicBoardView extends BuilderBoard<
     return [
       ...this.layout.ports().map(({ port, at: [x, y] }) => ({
         target: { kind: "port", ...port },
-        ...{ x, y },
+        x,
+        y,
       })),
       // the middle of a wire's bounds may be far from its line
       ...this.model.design.wires.flatMap(wire => {

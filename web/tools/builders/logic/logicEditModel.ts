@@ -440,7 +440,11 @@ export class LogicEditModel extends EditableDesign<LogicDesign> {
 export function newLogicPart(id: string, entry: LogicPaletteItem): LogicPart {
   const { id: item, type, inputs, initial, period } = entry;
   return {
-    ...{ id, item, x: 0, y: 0, rot: 0 },
+    id,
+    item,
+    x: 0,
+    y: 0,
+    rot: 0,
     ...(hasInputCount(type) && { inputs: inputs?.default ?? 2 }),
     ...((type === "switch" || type === "sensor") && { initial: initial ?? 0 }),
     ...(type === "clock" && period && { period: period.default }),

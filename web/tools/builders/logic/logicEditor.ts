@@ -610,9 +610,21 @@ export class LogicEditor implements LessonEditor {
     const session = this.running;
     return {
       ...this.state(),
-      ...{ selected, pending, placing, reconnect, canUndo, canRedo, fromExample },
+      selected,
+      pending,
+      placing,
+      reconnect,
+      canUndo,
+      canRedo,
+      fromExample,
       dragging: model.dragging,
-      ...{ ok, signature, logic, complete, issues: analysis.issues, outcomes, analyses },
+      ok,
+      signature,
+      logic,
+      complete,
+      issues: analysis.issues,
+      outcomes,
+      analyses,
       shown: shown && {
         doc: shown.doc,
         state: shown.state,

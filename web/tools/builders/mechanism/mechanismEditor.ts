@@ -596,8 +596,16 @@ export class MechanismEditor implements LessonEditor {
     const { markers = [], lines = [] } = view?.overlay ?? {};
     return {
       ...this.state(),
-      ...{ selected, pending, choosing, canUndo, canRedo, fromExample },
-      ...{ outcomes, analyses, stale, live },
+      selected,
+      pending,
+      choosing,
+      canUndo,
+      canRedo,
+      fromExample,
+      outcomes,
+      analyses,
+      stale,
+      live,
       issues: analysis?.issues ?? [],
       metrics: analysis?.metrics ?? null,
       assembled: assembly?.ok ?? false,

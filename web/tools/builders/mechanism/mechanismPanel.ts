@@ -140,7 +140,10 @@ export class MechanismPanel {
     const { planes } = model.task;
     if (planes.length < 2 || !model.allowed("plane")) return nothing;
     return choiceRow({
-      ...{ id: this.id("mPlane"), label: texts.text("m_plane"), list: true, disabled: running },
+      id: this.id("mPlane"),
+      label: texts.text("m_plane"),
+      list: true,
+      disabled: running,
       choices: planes.map(({ id, labelKey }, i) => ({
         value: id,
         label:

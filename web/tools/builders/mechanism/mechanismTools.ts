@@ -145,7 +145,10 @@ export class MechanismTools {
     return html`${tray(texts.text("palette"), [...parts, motor])}
       ${editTools(
         {
-          ...{ model, lang: texts.language, disabled: running, id: this.places.id },
+          model,
+          lang: texts.language,
+          disabled: running,
+          id: this.places.id,
           undo: () => commands.undo(),
           redo: () => commands.redo(),
           remove: { enabled: selected !== null, run: () => commands.remove() },

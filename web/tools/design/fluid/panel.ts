@@ -127,8 +127,12 @@ export class FluidPanel
       ...this.toolChoices([
         { id: this.id("flSelect"), tool: "select", icon: "select", label: "fl_select" },
         {
-          ...{ id: this.id("flPipeTool"), tool: "pipe", icon: icons.pipe, label: "fl_pipeTool" },
-          ...{ hint: "fl_tapFirst", offered: ed.allowed("pipe") },
+          id: this.id("flPipeTool"),
+          tool: "pipe",
+          icon: icons.pipe,
+          label: "fl_pipeTool",
+          hint: "fl_tapFirst",
+          offered: ed.allowed("pipe"),
         },
       ]),
       ...this.diameterTool(),

@@ -273,7 +273,11 @@ export class PipeBoard extends LineBoard<FluidEditModel, FluidReport> {
     const { design, options, fromSide, model } = ed;
     const diameters = [...design.pipes, ...model.start.pipes].map(({ diameter }) => diameter);
     return layOutPipes({
-      ...{ design, plan, fromSide, words, solution: words.solution },
+      design,
+      plan,
+      fromSide,
+      words,
+      solution: words.solution,
       widest: Math.max(...diameters, ...(options.diameters ?? [])),
       sheet: { ...this.sheet, tank, textSize, measure },
     });

@@ -145,8 +145,10 @@ class Layout {
     this.standing = standingOn(design);
     const { width, height } = design.bench;
     this.frame = {
-      ...{ x0: -6 * px, y0: -6 * px },
-      ...{ x1: width / unit + 20 * px, y1: height / unit + 3 * px },
+      x0: -6 * px,
+      y0: -6 * px,
+      x1: width / unit + 20 * px,
+      y1: height / unit + 3 * px,
     };
     this.room = new LabelRoom(this.frame, [
       ...(knob ? [boxAround(knob, 13 * px, 13 * px)] : []),
@@ -205,7 +207,8 @@ class Layout {
     const own = all.filter(ray => ray.source === source);
     const rays = own.map(({ points }) => points.map(point => this.at(point)));
     return {
-      ...{ source, rays },
+      source,
+      rays,
       arrows: rays.flatMap(points =>
         // a ray that goes to and fro between mirrors needs no further arrows
         points.slice(1, 13).flatMap((to, i) => this.arrow(points[i]!, to)),
@@ -283,7 +286,8 @@ class Layout {
       const end = (side: 1 | -1) => this.at(along(at, normal, side * this.cm(40)));
       return [
         {
-          ...{ id, normal: [end(-1), end(1)] },
+          id,
+          normal: [end(-1), end(1)],
           arcs: [
             ...this.arc(at, normal, way.before, meets),
             ...this.arc(at, after, way.after, meets),
@@ -314,7 +318,9 @@ class Layout {
     const spot = this.roomFor(spots, width, 0.6);
     return [
       {
-        ...{ from, to, radius: arc * this.px },
+        from,
+        to,
+        radius: arc * this.px,
         clockwise: normal[0] * ray[1] - normal[1] * ray[0] <= 0,
         ...(spot && { text: textAround(spot, text, "angle answer", textSize, this.px) }),
       },

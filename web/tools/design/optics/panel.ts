@@ -99,7 +99,11 @@ export class OpticsPanel
   override tools(): Tool[] {
     const { ed } = this;
     const tool = (id: string, name: OpticsTool, label: LabKey): ToolChoice => ({
-      ...{ id: this.id(id), tool: name, icon: icons[name], label, hint: "op_tapToPlace" },
+      id: this.id(id),
+      tool: name,
+      icon: icons[name],
+      label,
+      hint: "op_tapToPlace",
       offered: ed.offers(name),
     });
     return this.toolChoices([
@@ -137,7 +141,9 @@ export class OpticsPanel
     return html`${
       ed.allowed("material")
         ? this.offered({
-            ...{ id: this.id("opMaterial"), label: this.text("op_material"), value: material },
+            id: this.id("opMaterial"),
+            label: this.text("op_material"),
+            value: material,
             offered: withOwn(ed.materials, own?.material),
             word: value => this.materialName(value),
             set: value => ed.setMaterial(id, value),
@@ -189,7 +195,9 @@ export class OpticsPanel
     return html`${
       ed.allowed("focal")
         ? this.offered({
-            ...{ id: this.id("opFocal"), label: this.text("op_focal"), value: focal },
+            id: this.id("opFocal"),
+            label: this.text("op_focal"),
+            value: focal,
             offered: withOwn(ed.focals, own?.focal),
             word: value => this.length(value),
             set: value => ed.setFocal(id, value),

@@ -99,7 +99,11 @@ export class PcbPanel
   override tools(): Tool[] {
     const { ed } = this;
     const tool = (id: string, name: "route" | "via", hint: LabKey): ToolChoice => ({
-      ...{ id: this.id(id), tool: name, icon: icons[name], label: `pcb_${name}`, hint },
+      id: this.id(id),
+      tool: name,
+      icon: icons[name],
+      label: `pcb_${name}`,
+      hint,
       offered: ed.offers(name),
     });
     return [

@@ -143,7 +143,11 @@ export class ProgramPanel
   override tools(): Tool[] {
     const { ed } = this;
     const tool = (id: string, name: ProgramTool, hint: LabKey): ToolChoice => ({
-      ...{ id: this.id(id), tool: name, icon: icons[name], label: `pg_${name}`, hint },
+      id: this.id(id),
+      tool: name,
+      icon: icons[name],
+      label: `pg_${name}`,
+      hint,
       offered: ed.offers(name),
     });
     return this.toolChoices([

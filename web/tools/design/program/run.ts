@@ -23,7 +23,9 @@ export function plainProgram(
   sensed: ReadonlyMap<string, number> = new Map(),
 ): ProgramRun {
   return {
-    ...{ doc, report, sensed },
+    doc,
+    report,
+    sensed,
     words: (pack, lang) => programWords(pack, doc, lang),
     stateName: (pack, id, lang) => programStateName(pack, doc, id, lang),
   };

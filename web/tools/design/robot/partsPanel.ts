@@ -197,7 +197,9 @@ export class PartsPanel
       ...signals.map(signal => ({ value: signal.id, label: name(signal.id) })),
     ];
     return choiceRow({
-      ...{ id, label, choices },
+      id,
+      label,
+      choices,
       list: true,
       chosen: choices.findIndex(({ value }) => value === (linked ?? null)),
       choose: signal => this.attempt(() => link(signal)),

@@ -53,7 +53,8 @@ export function trussMargins(
   // two supports that can't give way sideways may be pushed apart
   const pushed = supports.length === 2 && supports.every(({ type }) => type !== "roller");
   return {
-    ...{ arrow, bottom },
+    arrow,
+    bottom,
     top: Math.max(Math.min(36, 0.12 * height), above),
     side: Math.max(36, aside, pushed ? arrow + signSize + 24 : 0),
   };

@@ -244,7 +244,11 @@ export class HeatBoard extends LineBoard<ThermalEditModel, ThermalReport> {
       return;
     }
     const { air, links, bodies, heaters, sensors, flows, scale } = layOutHeat({
-      ...{ design: ed.design, plan, texts: this.words, sheet: this.sheet, held: this.carried },
+      design: ed.design,
+      plan,
+      texts: this.words,
+      sheet: this.sheet,
+      held: this.carried,
       outcome: outcomeOf(this.report, this.voice.answersHidden),
     });
     render(
