@@ -41,7 +41,10 @@ export function lastChanged(projects: readonly ProjectRecord[]): ProjectRecord |
     .at(-1);
 }
 
-/** What a saved number means and what a met task has asked for, as texts by their ids. */
+/**
+ * What a saved number means, which value a part has where there is no other to choose, and what a met task
+ * has asked for, as texts by their ids.
+ */
 export type Terms = ReadonlyMap<string, string>;
 
 export function termsOf({ experiment, lesson }: LessonPack): Terms {
@@ -49,6 +52,11 @@ export function termsOf({ experiment, lesson }: LessonPack): Terms {
   const metrics = [...(builder?.challenges ?? []), ...(mechanismBuilder?.challenges ?? [])];
   return new Map([
     ...experiment.parameters.map(({ id, unit }) => [numberTerm(id), unit] as const),
+    ...(builder?.palette ?? []).flatMap(({ type, value }) => {
+      const [first, ...others] = value?.options ?? [];
+      if (!first || others.length > 0) return [];
+      return [[onlyValueTerm(type), String(first.value)] as const];
+    }),
     ...metrics.map(({ id, check }) => [taskTerm(id), JSON.stringify(check)] as const),
     ...(logicBuilder?.challenges ?? []).map(
       ({ id, check, trials }) => [taskTerm(id), JSON.stringify([check, trials])] as const,
@@ -61,6 +69,7 @@ export function termsOf({ experiment, lesson }: LessonPack): Terms {
 
 const numberTerm = (id: string) => `number ${id}`;
 const taskTerm = (id: string) => `task ${id}`;
+const onlyValueTerm = (type: string) => `only value ${type}`;
 
 /**
  * Work from another edition, as far as this one still has it: the numbers that a learner can set here, and
@@ -92,9 +101,27 @@ export function inEdition(
     parameters,
     edits,
     ...(builder && {
-      builder: { ...builder, challenges: only(builder.challenges, id => asBefore(taskTerm(id))) },
+      builder: {
+        ...builder,
+        design: withOnlyValues(builder.design, before, now),
+        challenges: only(builder.challenges, id => asBefore(taskTerm(id))),
+      },
     }),
   };
+}
+
+/**
+ * A circuit whose battery has the voltage of this edition. Only a value that its learner could never choose
+ * is exchanged: another one is the learner's answer.
+ */
+function withOnlyValues(design: unknown, before: Terms, now: Terms): unknown {
+  const { parts } = (design ?? {}) as { parts?: unknown };
+  if (!Array.isArray(parts)) return design;
+  const valued = parts.map(part => {
+    const term = onlyValueTerm(part?.type);
+    return before.has(term) && now.has(term) ? { ...part, value: Number(now.get(term)) } : part;
+  });
+  return { ...(design as object), parts: valued };
 }
 
 const only = <Value>(
