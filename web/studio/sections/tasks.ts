@@ -77,7 +77,8 @@ function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
         where: where("hint"),
         example: text("taskHintExample"),
         multiline: true,
-      })}`,
+      })}
+      ${insertValue(form, task.hint, `hins_${index}`, true)}`,
   );
 }
 
