@@ -61,7 +61,7 @@ test.each<[string, (draft: StudioDraft) => void, code: string, place: string, va
     },
     "too_many",
     "tasks::",
-    { max: 12 },
+    { max: 4 },
   ],
   [
     "a text that is too long, at its own field",

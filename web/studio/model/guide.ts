@@ -130,10 +130,11 @@ export function compileGuide(
   const { tasks: most, steps: mostSteps, notes: mostNotes } = draftLimits;
   if (tasks.length > most) report("too_many", { section: "tasks" }, { max: most });
   else if (ownSteps.length <= mostSteps && ownSteps.length + tasks.length > mostSteps) {
-    report("too_many", { section: "tasks" }, { max: mostSteps });
+    report("too_many", { section: "tasks" }, { max: mostSteps - ownSteps.length });
   }
+  const ofTasks = explanations.length - notes.length;
   if (notes.length <= mostNotes && explanations.length > mostNotes) {
-    report("too_many", { section: "notes" }, { max: mostNotes });
+    report("too_many", { section: "notes" }, { max: mostNotes - ofTasks });
   }
   const known = computed.flatMap(({ id, expr, lost }) => (lost.length === 0 ? [{ id, expr }] : []));
   return {
