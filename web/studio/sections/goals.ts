@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { FormContext } from "../form/context.ts";
 import { at, type Section } from "../form/context.ts";
-import { addButton, card, texts } from "../form/fields.ts";
+import { addButton, card, field, texts } from "../form/fields.ts";
 import { eachOf, itemTools } from "../form/lists.ts";
 import { type DraftTeacher, draftLimits } from "../model/draft.ts";
 
@@ -23,7 +23,11 @@ export const goals: Section = form => {
         })}${itemTools(form, goals, i)}`,
       ),
     )}
-    ${addButton(form, { id: "addGoal", label: text("addGoal"), run: () => goals.push({}) })}
+    ${field(
+      form,
+      { where: at("goals", "goal") },
+      addButton(form, { id: "addGoal", label: text("addGoal"), run: () => goals.push({}) }),
+    )}
     <h3>${text("steps")}</h3>
     ${eachOf(steps, (step, i) =>
       card(
@@ -44,11 +48,15 @@ export const goals: Section = form => {
         })}${itemTools(form, steps, i)}`,
       ),
     )}
-    ${addButton(form, {
-      id: "addStep",
-      label: text("addStep"),
-      run: () => steps.push({ title: {}, text: {} }),
-    })}
+    ${field(
+      form,
+      { where: at("goals", "stepTitle") },
+      addButton(form, {
+        id: "addStep",
+        label: text("addStep"),
+        run: () => steps.push({ title: {}, text: {} }),
+      }),
+    )}
     ${teacher(form)}`;
 };
 

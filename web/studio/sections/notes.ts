@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { at, type Section } from "../form/context.ts";
-import { addButton, button, card, choice, texts } from "../form/fields.ts";
+import { addButton, button, card, choice, field, texts } from "../form/fields.ts";
 import { eachOf, itemTools, undoButton } from "../form/lists.ts";
 import { modelText } from "../model/compiler.ts";
 import { firstFreeId } from "../model/values.ts";
@@ -63,5 +63,5 @@ export const notes: Section = form => {
           ${insertValue(form, note.text, `nins_${i}`, note.when === "finished")}`,
       ),
     )}
-    ${add}`;
+    ${field(form, { where: at("notes") }, add)}`;
 };

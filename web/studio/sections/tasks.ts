@@ -2,7 +2,7 @@ import { html } from "lit-html";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import { conditions, guidedCatalog, type MetricCatalog } from "../form/conditions.ts";
 import { at, type FormContext, type Section } from "../form/context.ts";
-import { addButton, card, texts } from "../form/fields.ts";
+import { addButton, card, field, texts } from "../form/fields.ts";
 import { eachOf, itemTools, undoButton } from "../form/lists.ts";
 import { caseTableOf } from "../model/check.ts";
 import { insertValue } from "./insertValue.ts";
@@ -30,7 +30,8 @@ export const tasks: Section = form => {
   if (tasks.length === 0)
     return html`<div class="emptystate">${intro}${undoButton(tasks)}${add}</div>`;
   const catalog = guidedCatalog(form);
-  return html`${intro}${eachOf(tasks, (_, i) => taskCard(form, catalog, i))}${add}`;
+  return html`${intro}${eachOf(tasks, (_, i) => taskCard(form, catalog, i))}
+    ${field(form, { where: at("tasks") }, add)}`;
 };
 
 function taskCard(form: FormContext, catalog: MetricCatalog, index: number) {
