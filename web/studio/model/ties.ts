@@ -9,8 +9,9 @@ export interface TiedHolding {
 }
 
 /**
- * The ties that remain after the author's changes. A changed number no longer follows the value;
- * but when all of them have changed alike, it is the value that has changed.
+ * The ties that remain after the author's changes. A changed number no longer follows the value; but
+ * one that is the value itself, not computed from it, takes the value along. Where there are several
+ * such numbers, or none, the value has changed when all of them, or all numbers, have changed alike.
  */
 export function presentTies<Number extends TiedHolding>(
   value: number,
@@ -22,12 +23,16 @@ export function presentTies<Number extends TiedHolding>(
       return typeof held === "number" && Math.abs(held - own) <= 1e-9 * Math.max(1, Math.abs(own));
     });
   const unchanged = following(value);
-  const [first] = numbers;
-  if (unchanged.length > 0 || typeof first?.held !== "number") return { value, numbers: unchanged };
+  const itself = numbers.filter(({ binding: { scale = 1, offset = 0 } }) => scale === 1 && !offset);
+  const leading = itself.length > 0 ? itself : numbers;
+  const [first] = leading;
+  if (leading.some(number => unchanged.includes(number)) || typeof first?.held !== "number") {
+    return { value, numbers: unchanged };
+  }
   const { scale = 1, offset = 0 } = first.binding;
   const changed = significant((first.held - offset) / scale);
   const alike = following(changed);
-  return alike.length === numbers.length
+  return leading.every(number => alike.includes(number))
     ? { value: changed, numbers: alike }
-    : { value, numbers: [] };
+    : { value, numbers: unchanged };
 }

@@ -243,7 +243,7 @@ test("a list that the learner's start lacks is empty in its pack", () => {
   expect(opened.design?.editor.start).toEqual({ ...start, sensors: [] });
 });
 
-test("numbers that follow one value do so until the author changes one of them", () => {
+test("numbers that follow one value do so until the author changes them", () => {
   const draft = designDraft("structure");
   const lesson = draft.design;
   lesson.editor.on = false;
@@ -261,10 +261,11 @@ test("numbers that follow one value do so until the author changes one of them",
   const compiled = () => compile().design as StructureDesign;
   expect(compile().experiment?.parameters[0]?.default).toBe(4);
   design.nodes[1]!.x = 5;
-  expect(compiled().nodes[1]!.x).toBe(5);
-  design.nodes[2]!.x = 2.5;
   expect(compile().experiment?.parameters[0]?.default).toBe(5);
+  expect(compiled().nodes[1]!.x).toEqual({ $param: "span" });
+  expect(compiled().nodes[2]!.x).toBe(2);
   pruneDraft(draft);
+  design.nodes[2]!.x = 2.5;
   expect(compiled().nodes[1]!.x).toEqual({ $param: "span" });
   expect(compiled().nodes[2]!.x).toEqual({ $param: "span", scale: 0.5 });
 
