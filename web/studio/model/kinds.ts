@@ -10,7 +10,7 @@ import type { JsonSchema } from "../../../core/src/protocol/platform.ts";
 import type { Steps } from "../../../core/src/protocol/steps.ts";
 import type { StudioKey } from "../../i18n/studioTexts.ts";
 import type { FreeValue } from "./adjusting.ts";
-import type { LessonLanguage } from "./bilingual.ts";
+import type { BilingualText, LessonLanguage } from "./bilingual.ts";
 import type { OwnIds } from "./builtLesson.ts";
 import type { DraftCheck } from "./check.ts";
 import { circuitLessons } from "./circuit/kind.ts";
@@ -137,6 +137,8 @@ export interface DraftExperiment {
   cases: DraftCase[];
   tolerance: CaseTolerance;
   noteParams?: object[];
+  /** Of the things that it is about. */
+  names?: Record<string, BilingualText>;
   ownIds?: OwnIds;
 }
 

@@ -1,5 +1,7 @@
+import { entryOf } from "../../../core/src/protocol/entries.ts";
+import { type LessonLanguage, lessonLanguages } from "./bilingual.ts";
 import type { StudioDraft } from "./draft.ts";
-import { experimentOf, kindOf } from "./kinds.ts";
+import { experimentOf, kindOf, newDraft } from "./kinds.ts";
 
 /** The lesson is about another design: what hangs on the old one follows it or goes. */
 export function replaceSubject(draft: StudioDraft, design: object): void {
@@ -31,6 +33,20 @@ export function pruneDraft(draft: StudioDraft): void {
   for (const { setting, value } of adjustables) {
     // numbers tied to a value may have changed it
     if ("ties" in setting) Object.assign(setting.ties as object, { value });
+  }
+}
+
+/**
+ * For a language that the lesson gets only now: removes the names that the kind's first model came
+ * with, where the author has since called the thing something else.
+ */
+export function dropOldNames(draft: StudioDraft, language: LessonLanguage): void {
+  const names = experimentOf(draft)?.names ?? {};
+  const firstNames = experimentOf(newDraft(kindOf(draft).kind))?.names ?? {};
+  for (const [key, name] of Object.entries(names)) {
+    const first = entryOf(firstNames, key) ?? {};
+    const renamed = lessonLanguages.some(one => name[one] !== first[one]);
+    if (renamed && name[language] === first[language]) delete name[language];
   }
 }
 

@@ -18,6 +18,7 @@ import { copyLesson, showSource, switchKind } from "../lessons.ts";
 import { type LessonLanguage, lessonLanguages } from "../model/bilingual.ts";
 import { draftLimits } from "../model/draft.ts";
 import { kindOf, lessonKinds } from "../model/kinds.ts";
+import { dropOldNames } from "../model/pruning.ts";
 import { defaultPackId } from "../model/values.ts";
 import { licence } from "./licence.ts";
 
@@ -86,6 +87,7 @@ function languages(form: FormContext) {
     const others = langs.filter(one => one !== language);
     // a lesson has at least one language
     draft.langs = on ? [...others, language] : others.length > 0 ? others : langs;
+    if (on) dropOldNames(draft, language);
   };
   return html`${field(
     form,
