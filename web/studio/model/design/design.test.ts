@@ -15,6 +15,7 @@ import { expectWhatIsMeasured, exportDraft, openDraft, registry } from "../testi
 import { controlRangeDefaults } from "./control.ts";
 import { authorOptions } from "./editor.ts";
 import { type DesignLesson, type DesignParam, newDesignLesson } from "./lesson.ts";
+import { designation } from "./profile.ts";
 import { designLessonKinds, designProfile } from "./profiles.ts";
 import { designParamId, setTarget, targetRaw, tunableValues } from "./targets.ts";
 
@@ -275,6 +276,11 @@ test("numbers that follow one value do so until the author changes them", () => 
   expect(openDraft(exportDraft(draft)).draft.design?.params[0]).toMatchObject({
     target: { id: "b" },
   });
+});
+
+test("things without a name go by their letters, or are counted where these are a word", () => {
+  const states = ["off", "on", "s3"].map(id => ({ id }));
+  expect(states.map(({ id }) => designation(id, states))).toEqual(["1", "2", "S3"]);
 });
 
 test.each<[DesignKind, string]>([

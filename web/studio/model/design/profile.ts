@@ -157,7 +157,7 @@ export const capitalised = (name: LabelPair): LabelPair =>
  */
 export function designation(id: string, alike: readonly { readonly id: string }[] = []): string {
   const place = alike.findIndex(thing => thing.id === id) + 1;
-  return place > 0 && /[a-z]{3}|_/i.test(id) ? String(place) : id.toUpperCase();
+  return place > 0 && /[a-z]{3}|_|^on$/i.test(id) ? String(place) : id.toUpperCase();
 }
 
 /** The same for a name that stands alone: "N2" or "Node 2". */
