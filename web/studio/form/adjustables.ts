@@ -91,7 +91,7 @@ function settingCard(
             })
       }
       ${range(form, adjustable)}
-      ${"ties" in setting ? html`<p class="note">${form.text("settingTied")}</p>` : nothing}
+      ${adjustable.several ? html`<p class="note">${form.text("settingTied")}</p>` : nothing}
       ${folded(
         form,
         { label: form.text("partWords") },

@@ -126,6 +126,8 @@ export interface TunableValue<Target extends BuiltTarget> {
   readonly label: LabelPair;
   /** The limits of the number in any lesson. */
   readonly bounds: readonly [lowest: number, highest: number];
+  /** It stands for several numbers of the lesson. */
+  readonly several?: boolean;
   /** Its own two positions, where a switch sets it. */
   readonly positions?: Pick<AdjustableValue, "states" | "switchStep">;
 }
@@ -177,7 +179,9 @@ export function tunedValues<Target extends BuiltTarget>(
     if (numbers.length === 0) return [];
     const { unit } = ties;
     const bounds = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] as const;
-    return [{ target: target as TiedTarget, id, unit, value, label: bilingual(id, id), bounds }];
+    const several = numbers.length > 1;
+    const label = bilingual(id, id);
+    return [{ target: target as TiedTarget, id, unit, value, label, bounds, several }];
   });
   const own = tunables.map(tunable => ({
     ...tunable,
@@ -217,14 +221,14 @@ function adjustableValues<Target extends BuiltTarget>(
       report("dparam_missing", where, { n: index + 1 });
       return [];
     }
-    const { id, unit, value, label } = tunable;
+    const { id, unit, value, label, several = false } = tunable;
     if (taken.has(id)) {
       report("measure_duplicate", where);
       return [];
     }
     taken.add(id);
     const states = setting.control === "switch" ? positionsOf(tunable, setting) : {};
-    return [{ id, unit, value, setting, automaticLabel: label, where, ...states }];
+    return [{ id, unit, value, setting, automaticLabel: label, where, several, ...states }];
   });
 }
 

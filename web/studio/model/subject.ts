@@ -53,6 +53,8 @@ export interface AdjustableValue {
   readonly automaticLabel: LabelPair;
   /** The field that its issues belong to. */
   readonly where: IssuePlace;
+  /** It changes several numbers of the lesson at once. */
+  readonly several?: boolean;
   /** The name of one of its values; the number with its unit when absent. */
   valueLabel?(value: number): LabelPair;
   /** The two positions of a switch; the parameter then has no step unless one is given here. */

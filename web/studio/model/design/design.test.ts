@@ -7,6 +7,7 @@ import { runDesign } from "../../../../core/src/run/designRuns.ts";
 import { seededRandom } from "../../../../core/src/testing/designRuns.ts";
 import { checkDraft } from "../check.ts";
 import { asPack, compileLesson, describeEngines } from "../compiler.ts";
+import { kindOf } from "../kinds.ts";
 import { proofStatus } from "../proofs.ts";
 import { pruneDraft } from "../pruning.ts";
 import { validateStoredDraft } from "../storedDraft.ts";
@@ -260,13 +261,16 @@ test("numbers that follow one value do so until the author changes them", () => 
 
   const compile = () => compileLesson(draft, describeEngines(registry));
   const compiled = () => compile().design as StructureDesign;
+  const setsSeveral = () => kindOf(draft).subject(draft)?.adjustables[0]?.several;
   expect(compile().experiment?.parameters[0]?.default).toBe(4);
   design.nodes[1]!.x = 5;
   expect(compile().experiment?.parameters[0]?.default).toBe(5);
   expect(compiled().nodes[1]!.x).toEqual({ $param: "span" });
   expect(compiled().nodes[2]!.x).toBe(2);
+  expect(setsSeveral()).toBe(false);
   pruneDraft(draft);
   design.nodes[2]!.x = 2.5;
+  expect(setsSeveral()).toBe(true);
   expect(compiled().nodes[1]!.x).toEqual({ $param: "span" });
   expect(compiled().nodes[2]!.x).toEqual({ $param: "span", scale: 0.5 });
 

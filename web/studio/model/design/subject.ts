@@ -91,7 +91,7 @@ export const designNumbers = ({
 export function designSubject(lesson: DesignLesson): BuiltSubject<DesignTarget> {
   const { kind, design, names, params, measures } = lesson;
   const settings = new Map(params.map(param => [targetKey(param.target), param]));
-  const tunable = (value: DesignValue): TunableValue<DesignTarget> => {
+  const tunable = (value: DesignValue & { several?: boolean }): TunableValue<DesignTarget> => {
     const { target, unit } = value;
     const param = settings.get(targetKey(target));
     const id = param?.id ?? designParamId(target);
@@ -111,8 +111,10 @@ export function designSubject(lesson: DesignLesson): BuiltSubject<DesignTarget> 
   const tied = params.flatMap(({ target, id = "", ties }) => {
     if (!ties) return [];
     const { value, numbers } = designTiesNow(design, ties);
+    if (numbers.length === 0) return [];
     const label = bilingual(id, id);
-    return numbers.length > 0 ? [{ target, unit: ties.unit, value, label, thing: label }] : [];
+    const several = numbers.length > 1;
+    return [{ target, unit: ties.unit, value, label, thing: label, several }];
   });
   return {
     lesson: { ...lesson, run: runTime(lesson) },
