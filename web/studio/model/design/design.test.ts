@@ -327,6 +327,16 @@ test("numbers within other things are found, and gravity where the design leaves
   expect(designParamId(layer)).toBe("layer_surface_0_thickness");
 });
 
+test("a bar that the author has drawn goes by its nodes, as in the drawing", () => {
+  const { members, ...truss } = newDesignLesson("structure").design as StructureDesign;
+  const drawn = { ...members[0]!, id: "m1", b: "c" };
+  const labels = tunableValues({ ...truss, members: [members[0]!, drawn] }).map(
+    one => one.label.en,
+  );
+  expect(labels).toContain("Bar AB: cross-section");
+  expect(labels).toContain("Bar A–C: cross-section");
+});
+
 test("ranges for a controller's settings have round steps", () => {
   const ranges = [
     controlRangeDefaults("kp", 5),

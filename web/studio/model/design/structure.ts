@@ -79,13 +79,13 @@ const barEnds = (design: StructureDesign, names: DesignNames, { a, b }: Structur
   return inBoth(language => `${from[language]}–${to[language]}`);
 };
 
-/** Where nodes have names, the bars go by these, as in the drawing; so do bars without a letter. */
+/** Bars go by their nodes, as in the drawing. One between A and B may be called AB. */
 function barName(design: StructureDesign, names: DesignNames, bar: StructureMember): LabelPair {
-  const letter = designation(bar.id, design.members);
+  const letters = (bar.a + bar.b).toUpperCase();
   const isNamed = design.nodes.some(({ nameKey }) => nameKey !== undefined);
-  return isNamed || letter !== bar.id.toUpperCase()
+  return isNamed || designation(bar.id, design.members) !== letters
     ? barEnds(design, names, bar)
-    : bilingual(letter, letter);
+    : bilingual(letters, letters);
 }
 
 export const supportTypes = ["pin", "roller", "guide"] as const;
