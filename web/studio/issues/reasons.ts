@@ -20,10 +20,12 @@ export function wordedReason(refusal: Refusal, lang: string, kind?: KindWords): 
   const key = errorMessageKey(code);
   const says = key === `err_${code.toLowerCase()}` && !generalCodes.includes(code);
   if (!says) return why ? labText(lang, "ref_value") : cleanDetail(message);
-  // it stands inside another sentence
-  const sentence = labTexts.t(lang, key);
-  return sentence.charAt(0).toLocaleLowerCase(lang) + sentence.slice(1);
+  return insideAnother(labTexts.t(lang, key), lang);
 }
+
+/** A sentence that goes on another one. */
+export const insideAnother = (sentence: string, lang: string): string =>
+  sentence.charAt(0).toLocaleLowerCase(lang) + sentence.slice(1);
 
 /** An engine's message without its code and without where in the documents it arose. */
 export const cleanDetail = (text: string): string =>
