@@ -84,6 +84,13 @@ test.each<[string, (setup: SlopeSetupOf) => void, code: string, where: object, v
     { section: "setup", field: "mass" },
     { lo: 0.001, hi: 1000 },
   ],
+  [
+    "a slider that goes steeper than a slope may be",
+    ({ q }) => Object.assign(q.angle, { max: 90 }),
+    "mech_value",
+    { section: "setup", field: "angle" },
+    { lo: 0, hi: 60 },
+  ],
 ])("reported at its field: %s", (_, spoil, code, where, vars) => {
   const { issues, bytes, cases } = checkDraft(slopeDraft(spoil), registry);
   expect(bytes).toBeNull();
