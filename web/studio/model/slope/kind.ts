@@ -3,7 +3,7 @@ import type { LessonKindModel } from "../kinds.ts";
 import * as shape from "../storedShapes.ts";
 import { compileSlope, slopeSubject } from "./compile.ts";
 import { openSlope } from "./open.ts";
-import { newSlopeSetup, slopeMeasures, slopeQuantities } from "./setup.ts";
+import { newSlopeSetup, slidesOff, slopeMeasures, slopeQuantities } from "./setup.ts";
 
 const quantity = shape.setting({ value: shape.number, adjustable: shape.boolean });
 
@@ -55,9 +55,9 @@ export const slopeLessons: readonly LessonKindModel[] = [
       if (frictionMode === "separate" && q.kinetic_friction.value > q.static_friction.value) {
         check.advice("mech_kinetic_gt_static", { section: "setup", field: "kinetic_friction" });
       }
-      if (!stopAtDistance && !stopWhenStopped) {
-        check.advice("mech_no_stop", { section: "setup", field: "stop" });
-      }
+      const where = { section: "setup", field: "stop" } as const;
+      if (!stopAtDistance && !stopWhenStopped) check.advice("mech_no_stop", where);
+      else if (!stopAtDistance && slidesOff(setup)) check.advice("mech_slides_off", where);
     },
     numberOf: ({ mech }, param) => (mech ? entryOf(mech.q, param)?.value : undefined),
     open: openSlope,
