@@ -24,6 +24,7 @@ import type { IssuePlace, IssueValues } from "../issues.ts";
 import { logicDeterminism, refusalOf, tryLogicChallenge } from "./builder.ts";
 import {
   emptyLogicDesign,
+  expectsOutputs,
   type LogicBuilderSettings,
   type LogicChallengeDraft,
   type LogicLesson,
@@ -133,7 +134,7 @@ function* checkChallenges(
     const misfit = validityFault(design, task);
     if (misfit) check.refused(misfit, "example_unfit", editor("examples"), { n: i + 1 });
   }
-  for (const [index, { id, title, conditions, solution }] of challenges.entries()) {
+  for (const [index, { id, title, conditions, trials, solution }] of challenges.entries()) {
     yield;
     checkConditions(conditions, logicMetricTable, field => editor(field, index), check);
     const max = draftLimits.conditions;
@@ -151,7 +152,7 @@ function* checkChallenges(
     );
     const result = { id, title, ...trial, editProblems, lacks, startMeets };
     // a challenge that asks for nothing has its own issue
-    if (conditions.length + (challenge.trials?.length ?? 0) > 0) {
+    if (conditions.length > 0 || expectsOutputs(trials)) {
       addChallengeCheck(result, index, "logic_solution_invalid", check);
     } else check.challenges.push({ ...result, solved: false, startMeets: false });
   }

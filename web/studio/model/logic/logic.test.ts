@@ -226,12 +226,15 @@ test.each<[string, Spoil, code: string, where: object, vars?: object]>([
   });
 });
 
-test("a challenge that asks for nothing is one fault, and nothing proves it", () => {
+test.each([
+  ["no trials", [], "challenge_no_conditions"],
+  ["an unfilled table", [{ steps: [step({ set: { sensor1: 1 } })] }], "case_no_expected"],
+])("a challenge that asks for nothing is one fault, unproven: %s", (_, trials, fault) => {
   const draft = logicDraft(addLogicBuilder);
-  Object.assign(draft.logic!.builder.challenges[0]!, { trials: [], conditions: [] });
+  Object.assign(draft.logic!.builder.challenges[0]!, { trials, conditions: [] });
   const report = checkDraft(draft, registry);
   const errors = report.issues.filter(({ level }) => level === "error");
-  expect(errors.map(({ code }) => code)).toEqual(["challenge_no_conditions"]);
+  expect(errors.map(({ code }) => code)).toEqual([fault]);
   expect(proofStatus(draft, report)).toMatchObject([{ status: "fails", start: false }]);
 });
 
