@@ -58,9 +58,13 @@ export function termsOf({ experiment, lesson }: LessonPack): Terms {
       return [[onlyValueTerm(type), String(first.value)] as const];
     }),
     ...metrics.map(({ id, check }) => [taskTerm(id), JSON.stringify(check)] as const),
-    ...(logicBuilder?.challenges ?? []).map(
-      ({ id, check, trials }) => [taskTerm(id), JSON.stringify([check, trials])] as const,
-    ),
+    ...(logicBuilder?.challenges ?? []).map(({ id, check, trials = [] }) => {
+      // the Studio gives the hints new keys and leaves out what is empty
+      const asked = trials.map(({ steps }) =>
+        steps.map(({ set = {}, wait, expect = {}, rises = {} }) => [set, wait, expect, rises]),
+      );
+      return [taskTerm(id), JSON.stringify([check, asked])] as const;
+    }),
     ...(designEditor?.challenges ?? []).map(
       ({ id, goals }) => [taskTerm(id), JSON.stringify(goals)] as const,
     ),
