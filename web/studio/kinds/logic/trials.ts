@@ -8,7 +8,12 @@ import { eachOf, takeOut } from "../../form/lists.ts";
 import { valueInput } from "../../form/valueInput.ts";
 import { learnersPartName, logicBuilderTask } from "../../model/logic/builder.ts";
 import type { LogicChallengeDraft, LogicLesson, LogicStepDraft } from "../../model/logic/lesson.ts";
-import { addTruthTable, fillTrial, type TrialRefusal } from "../../model/logic/trials.ts";
+import {
+  addTruthTable,
+  changeStep,
+  fillTrial,
+  type TrialRefusal,
+} from "../../model/logic/trials.ts";
 
 interface Column {
   id: string;
@@ -144,10 +149,11 @@ function stepRow(
       k: `${prefix}_${u}_${column.id}`,
       value: String(entryOf(values, column.id) ?? ""),
       rows: ["", "0", "1"].map(value => ({ value, text: value === "" ? "–" : value })),
-      set: value => {
-        if (value === "") delete values[column.id];
-        else values[column.id] = value === "1" ? 1 : 0;
-      },
+      set: value =>
+        changeStep(step, () => {
+          if (value === "") delete values[column.id];
+          else values[column.id] = value === "1" ? 1 : 0;
+        }),
     })}</td>`;
   return html`<tr>
     <th scope="row">${index + 1}</th>
@@ -168,10 +174,11 @@ function stepRow(
           allowEmpty: true,
           aria: name(`${output.name}: ${form.text("lRises")}`),
           k: `lrise_${u}_${output.id}`,
-          set: count => {
-            if (count === null) delete step.rises[output.id];
-            else step.rises[output.id] = Math.max(0, Math.round(count));
-          },
+          set: count =>
+            changeStep(step, () => {
+              if (count === null) delete step.rises[output.id];
+              else step.rises[output.id] = Math.max(0, Math.round(count));
+            }),
         })}</td>`,
     )}
     <td>${removeButton(form, { k: `ldelstep_${u}`, run: remove })}</td>

@@ -1,14 +1,32 @@
 import { runLogicSteps } from "../../../../core/src/builders/logic/challenge.ts";
 import { compileLogicDesign } from "../../../../core/src/builders/logic/compile.ts";
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
 import { logicBuilderTask, logicEditorPack, refusalOf } from "./builder.ts";
-import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
+import type { LogicChallengeDraft, LogicLesson, LogicStepDraft } from "./lesson.ts";
 import { offerOf } from "./subject.ts";
 
 /** Why a trial couldn't be filled: the key of the sentence, or the engine's refusal. */
 export type TrialRefusal =
   { readonly textKey: "lFillNoSolution" | "lTruthNoInputs" } | { readonly refusal: Refusal };
+
+/** Steps as they were before their author changed them. */
+const unchanged = new WeakMap<LogicStepDraft, LogicStepDraft>();
+
+/**
+ * Changes what a step asks for. The form doesn't show the hint that a step of an opened lesson has, so
+ * it goes with what it spoke of, and comes back with it.
+ */
+export function changeStep(step: LogicStepDraft, change: () => void): void {
+  const before = unchanged.get(step) ?? structuredClone(step);
+  unchanged.set(step, before);
+  change();
+  const asksTheSame = (["set", "expect", "rises"] as const).every(part =>
+    sameValue(step[part], before[part]),
+  );
+  step.hint = asksTheSame ? before.hint : {};
+}
 
 /** Writes into the trial what the author's solution does in it; null when that went well. */
 export function fillTrial(
@@ -27,8 +45,11 @@ export function fillTrial(
   if (!Array.isArray(played)) return { refusal: refusalOf(played) };
   played.forEach(({ values, rises }, index) => {
     const step = steps[index]!;
-    for (const [item, value] of Object.entries(values)) step.expect[item] = value === 1 ? 1 : 0;
-    step.rises = Object.fromEntries(Object.keys(step.rises).map(item => [item, rises[item] ?? 0]));
+    changeStep(step, () => {
+      for (const [item, value] of Object.entries(values)) step.expect[item] = value === 1 ? 1 : 0;
+      const counted = Object.keys(step.rises).map(item => [item, rises[item] ?? 0]);
+      step.rises = Object.fromEntries(counted);
+    });
   });
   return null;
 }
