@@ -34,6 +34,7 @@ import {
   logicBuilderTask,
   logicIoOnlyDesign,
   logicLearnerDesign,
+  namesakeOf,
   paletteNames,
 } from "../../model/logic/builder.ts";
 import {
@@ -138,13 +139,15 @@ function design(form: FormContext, lesson: LogicLesson) {
 }
 
 /** Fields for the names of the inputs and outputs. */
-function names(form: FormContext, { design, names }: LogicLesson) {
+function names(form: FormContext, lesson: LogicLesson) {
+  const { design, names } = lesson;
   const parts = design.parts.filter(isNamed);
   return html`<h3>${form.text("lNames")}</h3>
     ${parts.length === 0 ? html`<p class="note">${form.text("lNoIO")}</p>` : nothing}
     <div class="names">${parts.map(part => {
       const { id } = part;
       const name = entryOf(names, id) ?? {};
+      const namesake = namesakeOf(lesson, id);
       return texts(form, {
         label: unnamedPart(design, id, form.lang),
         value: name,
@@ -153,6 +156,7 @@ function names(form: FormContext, { design, names }: LogicLesson) {
         example: form.text(isInput(part) ? "lInputExample" : "lOutputExample"),
         edited: () => {
           names[id] = name;
+          if (namesake) namesake.label = { ...name };
         },
       });
     })}</div>`;

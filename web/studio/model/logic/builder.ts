@@ -12,6 +12,7 @@ import {
 } from "../../../../core/src/builders/logic/offer.ts";
 import type { ExperimentDeterminism } from "../../../../core/src/documents/experiment.ts";
 import { logicFeatures } from "../../../../core/src/engines/digital-logic/engine.ts";
+import { sameValue } from "../../../../core/src/engines/editRules.ts";
 import type {
   LogicBuilderTask,
   LogicChallenge,
@@ -20,6 +21,7 @@ import type {
   LogicPartType,
 } from "../../../../core/src/lesson/builderTasks.ts";
 import type { LessonPack } from "../../../../core/src/lesson/pack.ts";
+import { entryOf } from "../../../../core/src/protocol/entries.ts";
 import { clientErrorCode } from "../../../../core/src/protocol/error.ts";
 import type { Refusal } from "../../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../../core/src/protocol/registry.ts";
@@ -95,6 +97,18 @@ export const paletteNames = (
       .map(({ id, label }) => [id, label]),
   ),
 });
+
+/**
+ * The learners' entry that is called like the part, or only by its type. The form shows no names of an
+ * opened lesson's palette, so this one goes with the part's.
+ */
+export const namesakeOf = (
+  { names, builder }: LogicLesson,
+  id: string,
+): LogicPaletteDraft | undefined =>
+  builder.palette?.find(
+    entry => entry.id === id && [{}, entryOf(names, id)].some(name => sameValue(entry.label, name)),
+  );
 
 /** How learners know a part: an opened pack may offer them others than its own circuit has. */
 export const learnersPartName = (lesson: LogicLesson, id: string, language: string): string =>

@@ -18,6 +18,7 @@ import {
   logicBuilderTask,
   logicEditorPack,
   logicIoOnlyDesign,
+  namesakeOf,
   paletteNames,
 } from "./builder.ts";
 import type { LogicLesson } from "./lesson.ts";
@@ -260,4 +261,15 @@ test("what learners build with has its own name, or else that of its type", () =
   expect(named?.map(({ id }) => id)).toContain("middle");
   expect(named?.map(({ id }) => id)).not.toContain("and");
   expect(learnersPartName(lesson, "middle", "en")).toBe("Middle floor");
+});
+
+test.each([
+  ["as the part", { en: "Door", ru: "Дверь" }, true],
+  ["by its type", {}, true],
+  ["otherwise", { en: "Front door" }, false],
+])("an entry that is called %s goes with a new name of the part or not", (_, label, goes) => {
+  const lesson = logicDraft(addLogicBuilder).logic!;
+  lesson.names.sensor1 = { en: "Door", ru: "Дверь" };
+  lesson.builder.palette = [{ id: "sensor1", type: "sensor", max: 1, label, hint: {} }];
+  expect(namesakeOf(lesson, "sensor1") !== undefined).toBe(goes);
 });
