@@ -6,6 +6,7 @@ import { type LabKey, type LabKeyAfter, labText, labTexts } from "../i18n/labTex
 import { autonymOf, nameWithValue } from "../i18n/languageTags.ts";
 import { formatPlainNumber } from "../i18n/numbers.ts";
 import { byId, setHidden, setText } from "../page/dom.ts";
+import { measurementRows } from "../tools/texts/lessonTexts.ts";
 import { localUnit, unitSymbol } from "../tools/texts/units.ts";
 import type { LabApp } from "./app.ts";
 import { removeLessonTranslation, translationState } from "./translations.ts";
@@ -84,10 +85,7 @@ export function teacherSummary(pack: LessonPack, lang: string): TeacherSummary {
       max,
       def,
     })),
-    measures: experiment.measurements.map(({ labelKey, unit }) => ({
-      label: text(labelKey),
-      unit,
-    })),
+    measures: measurementRows(pack, lang).map(({ label, unitId }) => ({ label, unit: unitId })),
     ...(task && { build: task.kind }),
     challenges,
     cases: experiment.expected.map(({ id, titleKey }) => ({ id, title: text(titleKey) })),

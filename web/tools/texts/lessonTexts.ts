@@ -1,7 +1,7 @@
 import { isParamRef } from "../../../core/src/documents/common.ts";
 import type { ExperimentParameter } from "../../../core/src/documents/experiment.ts";
 import type { LessonControl, StageTool } from "../../../core/src/lesson/lesson.ts";
-import { type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
+import { findPackLocaleFor, type LessonPack, packText } from "../../../core/src/lesson/pack.ts";
 import type { Vector3 } from "../../../core/src/protocol/math.ts";
 import {
   type MeasurementKind,
@@ -188,7 +188,9 @@ export interface MeasurementRow {
 export function measurementRows(pack: LessonPack, tag: string): MeasurementRow[] {
   return pack.experiment.measurements.map(({ id, labelKey, key, quantity, unit }) => {
     const kind = measurementKind(key ?? quantity, unit);
-    const label = stripUnitSuffix(packText(pack, labelKey, tag), unit, tag);
+    // a label that isn't translated has its unit in the language in which it was written
+    const written = findPackLocaleFor(pack, labelKey, tag) ?? tag;
+    const label = stripUnitSuffix(packText(pack, labelKey, tag), unit, written);
     return {
       id,
       label: kind === "yesno" ? stripYesNoSuffix(label) : kind ? stripMinusOneSuffix(label) : label,
