@@ -128,6 +128,9 @@ const journeys: readonly Journey[] = [
       await type(page, '[data-k="drun"]', "300");
       await page.locator("#dPlayback").selectOption("300");
       await page.locator("#dp_design_k_addDisturbance").click();
+      // its card stays open wherever it acts
+      await page.locator(control("dist0_at")).selectOption("output");
+      await page.locator(control("dist0_at")).selectOption("input");
       await page.locator(control("addDisturbance")).click();
       await page.locator(control("dist1_at")).selectOption("output");
       // the list keeps the order of time

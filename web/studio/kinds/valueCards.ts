@@ -80,6 +80,7 @@ export class Cards<Design extends DesignDocument> {
     value: Value,
     values: readonly { value: Value; text: string }[],
     set: (copy: Design, value: Value) => void,
+    kept?: (value: string) => void,
   ): TemplateResult {
     return cardChoice(this.desk, {
       label: this.text(key),
@@ -87,6 +88,7 @@ export class Cards<Design extends DesignDocument> {
       value,
       rows: values,
       set: (copy, chosen) => set(copy, chosen as Value),
+      kept,
     });
   }
 

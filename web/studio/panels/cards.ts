@@ -49,15 +49,18 @@ export interface CardChoice<Design extends DesignDocument> {
   rows: readonly { value: string; text: string }[];
   role: string;
   set(copy: Design, value: string): void;
+  /** Called once the edit is made. */
+  kept?: ((value: string) => void) | undefined;
 }
 
 export function cardChoice<Design extends DesignDocument>(
   desk: AuthorDesk<Design>,
-  { label, value, rows, role, set }: CardChoice<Design>,
+  { label, value, rows, role, set, kept }: CardChoice<Design>,
 ): TemplateResult {
   const change = ({ target }: Event) => {
     const { value } = target as HTMLSelectElement;
-    if (!desk.commit(copy => set(copy, value))) desk.redraw();
+    if (desk.commit(copy => set(copy, value))) kept?.(value);
+    else desk.redraw();
   };
   return html`<label class="dval"><span>${label}</span><select class="pick" data-role=${role}
     @change=${change}>${rows.map(

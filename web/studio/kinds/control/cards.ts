@@ -258,6 +258,10 @@ function disturbanceCard(cards: LoopCards): TemplateResult {
             const one = copy.disturbances?.[i];
             if (one) one.at = at;
           },
+          // the card is that of a place, where none may be left
+          at => {
+            if (!cards.desk.selected) cards.desk.select("disturbance", at);
+          },
         )}
         ${cards.numbers(disturbance, copy => copy.disturbances?.[i], [
           {
