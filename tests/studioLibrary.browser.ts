@@ -66,3 +66,18 @@ for (const group of new Set(catalog.map(lesson => lesson.group))) {
     expect((await exportLesson(page)).length).toBeGreaterThan(1000);
   });
 }
+
+test("who changes a number of a taken-over list sees the name under which students choose it", async ({
+  page,
+}) => {
+  await page.goto("studio.html?lang=en");
+  await page.waitForFunction(() => "__studio" in window);
+  await takeOver(page, catalog.find(({ file }) => file.startsWith("control-incubator-"))!.file);
+  await page.locator('[data-k="dpopt_strength_2"]').fill("30");
+  await page.keyboard.press("Tab");
+  const name = page.getByRole("textbox", { name: "Label (optional): 30 (English)" });
+  await expect(name).toHaveValue(/^40.* per degree$/);
+  await name.fill("30 % per degree");
+  await openSection(page, "experiment");
+  await expect(page.locator('[data-k="val_quick_strength"]')).toContainText("30 % per degree");
+});

@@ -1,4 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import { contentLanguage, type LabelPair } from "../model/bilingual.ts";
+import type { ValueOption } from "../model/draft.ts";
 import type { FormContext } from "./context.ts";
 import {
   addButton,
@@ -7,6 +10,8 @@ import {
   type FieldOptions,
   field,
   removeButton,
+  type TextsOptions,
+  texts,
 } from "./fields.ts";
 import { undoButton } from "./lists.ts";
 import { valueInput } from "./valueInput.ts";
@@ -72,3 +77,27 @@ export function valueList(form: FormContext, list: ValueList): TemplateResult {
     ${values.length < most ? addButton(form, { ...add, label: form.text("addValue") }) : nothing}
   </div>`;
 }
+
+/**
+ * A field for the name under which learners choose each value. It shows the value too, so that a name
+ * which still tells an earlier number is seen.
+ */
+export const valueNames = (
+  form: FormContext,
+  options: readonly ValueOption[],
+  automatic: (value: number) => LabelPair,
+  place: (index: number) => Pick<TextsOptions, "where" | "k">,
+) =>
+  repeat(
+    options,
+    option => option,
+    ({ value, label }, i) => {
+      const auto = automatic(value);
+      return texts(form, {
+        label: `${form.text("valueLabel")}: ${auto[contentLanguage(form.lang)]}`,
+        value: label,
+        auto,
+        ...place(i),
+      });
+    },
+  );

@@ -58,5 +58,8 @@ export function isAutomatic(
   automatic: LabelPair,
   languages: readonly LessonLanguage[],
 ): boolean {
-  return languages.every(language => writtenText(text, language) === automatic[language]);
+  // the library's lessons keep a number and its unit on one line
+  return languages.every(
+    language => writtenText(text, language).replaceAll("\u00a0", " ") === automatic[language],
+  );
 }

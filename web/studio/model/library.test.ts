@@ -246,6 +246,12 @@ test("a narrower slider loses the presets that it no longer reaches", () => {
   expect(control).toMatchObject({ presets: [{ value: 0.05 }, { value: 0.3 }] });
 });
 
+test("a value that was named by its number alone is named by the one that it gets", () => {
+  const draft = copyOf("fluids-two-outlets");
+  draft.design!.params[0]!.options[0]!.value = 9;
+  expect([...compile(draft).locales.get("en")!.values()]).toContain("9 mm");
+});
+
 test("models go when the scene that showed them does", () => {
   const lesson = lessons.find(({ name }) => name === "inclined-plane")!;
   const draft = structuredClone(lesson.draft);
