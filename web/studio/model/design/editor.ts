@@ -6,6 +6,7 @@ import {
 import { changedMembers, sameValue } from "../../../../core/src/engines/editRules.ts";
 import type { DesignPatch } from "../../../../core/src/lesson/designEditor.ts";
 import { entryOf } from "../../../../core/src/protocol/entries.ts";
+import { capital } from "../bilingual.ts";
 import type { DesignLesson } from "./lesson.ts";
 import { listOption } from "./profile.ts";
 import { designProfile } from "./profiles.ts";
@@ -25,8 +26,26 @@ export function learnerOptions({
     ...editor,
     operations: operations.filter(one => editor.operations.includes(one)),
   };
-  const offered = designProfile(kind).options(allowed, editor.start ?? design);
-  return { operations: allowed.operations, ...offered, ...structuredClone(editor.keep) };
+  const start = editor.start ?? design;
+  const offered = designProfile(kind).options(allowed, start);
+  const designs = [start, ...editor.challenges.map(({ solution }) => solution)];
+  return { operations: allowed.operations, ...offered, ...keptOptions(editor.keep, designs) };
+}
+
+/**
+ * The options of an opened lesson for which there is no field. A limit such as `maxPipes` rises with
+ * what the author begins with and solves, as nobody could raise it by hand.
+ */
+function keptOptions(keep: DesignLesson["editor"]["keep"] = {}, designs: DesignDocument[]) {
+  const kept = structuredClone(keep);
+  for (const [list, things] of designs.flatMap(design => Object.entries(design))) {
+    const limit = `max${capital(list)}`;
+    const most = entryOf(kept, limit);
+    if (typeof most === "number" && Array.isArray(things)) {
+      kept[limit] = Math.max(most, things.length);
+    }
+  }
+  return kept;
 }
 
 /**
