@@ -93,6 +93,8 @@ for (const { what, key, text, shownAt, name } of roads) {
     await page.locator("#wDisplay").click();
     await expect(page.locator("#wDisplayOut")).toHaveAttribute("data-scroll", "false");
     await expect(page.locator("#wDisplayOut")).toContainText("says its language is");
+    await page.locator("#wDevice").selectOption("tablet");
+    await expect(page.locator("#wDisplayOut")).toBeEmpty();
 
     const lesson = what === "lesson" ? [`public/packs/${lessonFile}`] : [];
     const file = await exportFile(page, ...lesson);

@@ -27,6 +27,10 @@ export class TranslationPreview {
     this.box = new PreviewFrame(this.frame, byId("wPreviewBox"), byId("wDevice"), () =>
       this.answer(),
     );
+    byId("wDevice").addEventListener("change", () => {
+      // what was found on one screen may be false on the next
+      if (byId("wDisplayOut").dataset.cut !== undefined) this.tell("");
+    });
   }
 
   open(): void {
