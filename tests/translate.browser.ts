@@ -254,6 +254,29 @@ test("a saved file that is continued on a new page comes out as it was", async (
   await expect(page.locator("#wSetupMsg")).toContainText("cannot be continued here");
 });
 
+test("a file takes the place of later work on the lesson's last version only when asked to", async ({
+  page,
+}) => {
+  const id = "org.vornalis.mechanics.free-fall";
+  await openWorkbench(page);
+  await page.evaluate(id => {
+    const work = { target: "ig", strings: { "pack.title": "Odida" } };
+    localStorage.setItem(`vornalis.translation.lesson.${id}@0.0.9.en.ig`, JSON.stringify(work));
+  }, id);
+  await page.locator("[name=wWhat][value=lesson]").check();
+  await page.locator("#wLessonSel").selectOption(lessonFile);
+  const refused = page.waitForEvent("dialog").then(dialog => dialog.dismiss());
+  const file = { format: "vornalis.lesson-translation", pack: { id }, locale: "ig", strings: {} };
+  await page.locator("#wResume").setInputFiles({
+    name: "free-fall.ig.vornlocale",
+    mimeType: "application/json",
+    buffer: Buffer.from(JSON.stringify(file)),
+  });
+  await refused;
+  await begin(page, "lesson", "ig");
+  await expect(field(page, "pack.title")).toHaveValue("Odida");
+});
+
 test("a file that can't be a lesson is refused, however often it is chosen", async ({ page }) => {
   await openWorkbench(page);
   await page.locator("[name=wWhat][value=lesson]").check();
