@@ -81,6 +81,13 @@ const journeys: readonly Journey[] = [
       await expect(page.locator('[data-k="rln_line1_points"]')).toHaveValue(
         "0.5 1.5; 1 1.5; 1.5 1.8",
       );
+      // the test sets what no sensor does
+      await page.locator("#pSignals").locator("summary").click();
+      await page.locator("#pAdd_inputs").click();
+      await page.locator("#pTest").locator("summary").click();
+      await page.locator("#pAddChange").click();
+      await expect(page.locator('[data-k="ptin_0"]')).toHaveValue("in1");
+      await page.locator("#pTest").getByRole("button", { name: "Remove" }).click();
       const { design } = await page.evaluate(() => window.__studio.draft().design!);
       expect(design).toMatchObject({
         field: { obstacles: [{}, { id: "box1", x: 2.8, y: 1.8 }], checkpoints: [{ id: "cp1" }] },

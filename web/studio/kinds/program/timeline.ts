@@ -94,7 +94,9 @@ export function timeline(form: FormContext, lesson: DesignLesson) {
       set: next => set(Number(next)),
     });
   };
-  const [first] = inputs;
+  // a robot's sensors set their inputs themselves
+  const fed = design.kind === "robot" ? (design.links.sensors ?? []) : [];
+  const first = inputs.find(({ id }) => fed.every(({ input }) => input !== id)) ?? inputs[0];
   return html`<p class="note">${form.text("pTestIntro")}</p>
     ${repeat(changes, (_, i) => rows[i], row)}
     ${
