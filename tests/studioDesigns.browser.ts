@@ -88,6 +88,14 @@ const journeys: readonly Journey[] = [
       await page.locator("#pAddChange").click();
       await expect(page.locator('[data-k="ptin_0"]')).toHaveValue("in1");
       await page.locator("#pTest").getByRole("button", { name: "Remove" }).click();
+      const wire = page.locator("#dp_design_rbw_floor1");
+      await wire.selectOption({ label: "IN1" });
+      const remove = page.locator('[data-k="premove_in1"]');
+      await remove.click();
+      await expect(page.locator("#sStatus")).toContainText("IN1 is connected to a sensor");
+      await wire.selectOption({ label: "not connected" });
+      await remove.click();
+      await expect(page.locator("#sStatus")).toHaveText("");
       const { design } = await page.evaluate(() => window.__studio.draft().design!);
       expect(design).toMatchObject({
         field: { obstacles: [{}, { id: "box1", x: 2.8, y: 1.8 }], checkpoints: [{ id: "cp1" }] },

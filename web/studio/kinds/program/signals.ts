@@ -286,21 +286,24 @@ function removeSignal(
   const { start, challenges } = editor;
   const learners = [start, ...challenges.map(({ solution }) => solution)];
   const user = learners.findIndex(one => one && signalsInUse(programOf(one)).has(id));
-  const isUsed = isWired || signalsInUse(program).has(id);
-  if (isUsed || user >= 0) {
+  const isUsed = signalsInUse(program).has(id);
+  if (isUsed || isWired || user >= 0) {
     form.tell(() => {
       const name = programSignalName(program, id, names, contentLanguage(form.lang));
+      if (isWired && !isUsed) return form.text("pWired", { name });
       const text = form.text("pInUse", { name });
       return isUsed ? text : learnersDesign(form, user === 0 ? undefined : user - 1, text);
     }, true);
   } else if (list === "outputs" && program.outputs.length === 1) {
     form.tell(() => form.text("pLastOutput"), true);
   } else {
-    commitProgram(form, copy => {
+    const isGone = commitProgram(form, copy => {
       const left = (copy[list] as Signal[]).filter(one => one.id !== id);
       if (left.length > 0 || list === "outputs") Object.assign(copy, { [list]: left });
       else delete copy[list];
     });
+    // what was in the way before
+    if (isGone) form.tell("");
   }
 }
 
