@@ -74,7 +74,7 @@ function offer(form: FormContext, entry: DraftPaletteEntry, index: number) {
       label: form.text(key),
       value: entry[name],
       where: at("parts", name, index),
-      example: form.text(`${key}Example`),
+      ...(type === "resistor" ? { example: form.text(`${key}Example`) } : {}),
       multiline,
     });
   };
