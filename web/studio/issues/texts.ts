@@ -250,6 +250,11 @@ const wholeNames: Readonly<Partial<Record<StudioSection, FieldNames>>> = {
   },
 };
 
+/** Lists of texts, which are at fault as a whole when they hold too many. */
+const listNames: Readonly<Partial<Record<StudioSection, FieldNames>>> = {
+  goals: { goal: "goals", stepTitle: "steps" },
+};
+
 /** The things of a section's lists. */
 const thingNames: Readonly<Partial<Record<StudioSection, StudioKey>>> = {
   examples: "w_example",
@@ -289,6 +294,8 @@ export function whereText(draft: StudioDraft, place: IssuePlace, lang: string): 
   const n = (index ?? 0) + 1;
   const text = (key: StudioKey, values: IssueValues = { n }) => studioText(lang, key, values);
   const name = text(sectionKey(draftKind(draft), section));
+  const list = index === undefined ? entryOf(listNames[section], field) : undefined;
+  if (list) return `${name} › ${text(list)}`;
   const whole = entryOf(wholeNames[section], field);
   if (whole) return text(whole);
   const within = (where: string) => {
