@@ -191,11 +191,27 @@ function* checkChallenges(
     const lacks = lackingOperation(editProblems, mechanismOperations, operation =>
       problemsWith({ ...task, operations: [...operations, operation] }),
     );
+    const compiled = task.challenges?.[index];
+    if (compiled && values && solved) compiled.check = metExactly(compiled.check, values);
     const result = { id, title, solved, editProblems, lacks, error, startMeets, failed, values };
     // a challenge without conditions has its own issue
     if (conditions.length === 0 && !raw) check.challenges.push(result);
     else addChallengeCheck(result, index, "kin_solution_invalid", check);
   }
+}
+
+/**
+ * The conditions with limits that the solution meets by its last digit too. Pages of earlier versions compare
+ * that, and refuse a lesson whose solution misses "at least 10 cm" by it.
+ */
+function metExactly(met: LessonExpression, metrics: MechanismMetrics): LessonExpression {
+  if (typeof met === "number" || !("op" in met)) return met;
+  const { op, args } = met;
+  if (op === "and") return { ...met, args: args.map(part => metExactly(part, metrics)) };
+  const exactly = { params: {}, metrics, exact: true };
+  const [figure = 0, limit] = args;
+  if (typeof limit !== "number" || evaluateExpression(met, exactly) === 1) return met;
+  return { ...met, args: [figure, evaluateExpression(figure, exactly)] };
 }
 
 function holds(met: LessonExpression, metrics: MechanismMetrics | null): boolean {
