@@ -36,6 +36,7 @@ test.each<[string, Uint8Array, { library?: boolean }, Partial<ProjectRecord>, ob
   ["the library's lesson from a file", librarys, {}, {}, own],
   ["a later version", lesson("1.0.1"), {}, {}, own],
   ["a version that asks more of a task", lesson("1.0.1", 2), {}, {}, { ...own, solved: ["one"] }],
+  ["a version with a limit by its last digit", lesson("1.0.1", 1 + Number.EPSILON), {}, {}, own],
   ["the library's lesson, built anew", lesson("1.0.0", 1, "other"), { library: true }, {}, own],
   ["what an author made of it", lesson("1.0.0", 1, "other"), {}, {}, undefined],
   ["a later version, after a look", lesson("1.0.1"), {}, { changedAt: "" }, undefined],

@@ -1,5 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { identityOf } from "../../core/src/packs/identity.ts";
+import { toTwelveDigits } from "../../core/src/run/expressions.ts";
 import { changeTime, type ProjectRecord, samePack } from "../platform/index.ts";
 import { parameterControls, sceneTools, snapToControl } from "../tools/texts/lessonTexts.ts";
 import type { LabApp } from "./app.ts";
@@ -57,7 +58,7 @@ export function termsOf({ experiment, lesson }: LessonPack): Terms {
       if (!first || others.length > 0) return [];
       return [[onlyValueTerm(type), String(first.value)] as const];
     }),
-    ...metrics.map(({ id, check }) => [taskTerm(id), JSON.stringify(check)] as const),
+    ...metrics.map(({ id, check }) => [taskTerm(id), JSON.stringify(check, asCompared)] as const),
     ...(logicBuilder?.challenges ?? []).map(({ id, check, trials = [] }) => {
       // the Studio gives the hints new keys and leaves out what is empty
       const asked = trials.map(({ steps }) =>
@@ -70,6 +71,10 @@ export function termsOf({ experiment, lesson }: LessonPack): Terms {
     ),
   ]);
 }
+
+/** A limit may differ in its last digit, as the Studio fits it to what the author's solution reaches. */
+const asCompared = (_key: string, value: unknown) =>
+  typeof value === "number" ? toTwelveDigits(value) : value;
 
 const numberTerm = (id: string) => `number ${id}`;
 const taskTerm = (id: string) => `task ${id}`;
