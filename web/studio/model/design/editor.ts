@@ -22,13 +22,15 @@ export function learnerOptions({
   editor,
 }: Pick<DesignLesson, "kind" | "design" | "editor">): DesignEditorOptions {
   const { operations } = designKindRules(kind).editing;
+  const start = editor.start ?? design;
+  const designs = [start, ...editor.challenges.map(({ solution }) => solution)];
+  const programs = designs.flatMap(one => (one.kind === "robot" ? [one.program] : []));
   const allowed = {
     ...editor,
     operations: operations.filter(one => editor.operations.includes(one)),
+    programLimits: keptOptions(editor.programLimits, programs),
   };
-  const start = editor.start ?? design;
   const offered = designProfile(kind).options(allowed, start);
-  const designs = [start, ...editor.challenges.map(({ solution }) => solution)];
   return { operations: allowed.operations, ...offered, ...keptOptions(editor.keep, designs) };
 }
 
@@ -36,7 +38,7 @@ export function learnerOptions({
  * The options of an opened lesson for which there is no field. A limit such as `maxPipes` rises with
  * what the author begins with and solves, as nobody could raise it by hand.
  */
-function keptOptions(keep: DesignLesson["editor"]["keep"] = {}, designs: DesignDocument[]) {
+function keptOptions(keep: Record<string, unknown> = {}, designs: DesignDocument[]) {
   const kept = structuredClone(keep);
   for (const [list, things] of designs.flatMap(design => Object.entries(design))) {
     const limit = `max${capital(list)}`;
