@@ -210,7 +210,8 @@ function metExactly(met: LessonExpression, metrics: MechanismMetrics): LessonExp
   if (op === "and") return { ...met, args: args.map(part => metExactly(part, metrics)) };
   const exactly = { params: {}, metrics, exact: true };
   const [figure = 0, limit] = args;
-  if (typeof limit !== "number" || evaluateExpression(met, exactly) === 1) return met;
+  const hasLimit = ["le", "ge", "eq"].includes(op) && typeof limit === "number";
+  if (!hasLimit || evaluateExpression(met, exactly) === 1) return met;
   return { ...met, args: [figure, evaluateExpression(figure, exactly)] };
 }
 
