@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import type { MeasurementKind } from "../../tools/texts/specialValues.ts";
-import { capital, contentLanguage } from "../model/bilingual.ts";
+import { contentLanguage } from "../model/bilingual.ts";
 import { caseTableOf } from "../model/check.ts";
 import type { GoalCondition, MetricSpec, NamedMetric } from "../model/goals.ts";
 import { defaultTolerance, unknownMetric, usualTolerance } from "../model/goals.ts";
@@ -86,7 +86,7 @@ export function conditions(form: FormContext, options: ConditionsOptions) {
                 k: `${prefix}cadd_${index}`,
                 run: () => list.push(first ? { ...first } : conditionOn(...metric)),
               })
-            : html`<p class="note">${capital(form.text("exp_no_measures"))}</p>`
+            : html`<p class="note">${form.text("tasksNeedExp")}</p>`
         }
         ${more}
       </div>`,
