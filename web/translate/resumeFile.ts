@@ -31,10 +31,7 @@ export function parseResumeFile(
   if (typeof file.strings !== "object" || file.strings === null) return "not_translation";
   const subject = withSourceOf(chosen, file);
   const tag = languageOf(subject, file);
-  if (tag === undefined) {
-    // only the texts of the pages have a namespace
-    return subject.kind === "interface" || isText(file.namespace) ? "other_part" : "other_lesson";
-  }
+  if (tag === undefined) return subject.kind === "interface" ? "other_part" : "other_lesson";
   const target = canonicalLanguageTag(String(tag));
   if (!target) return "not_translation";
 

@@ -147,7 +147,7 @@ test("a file says why it can't be handed over or continued", () => {
   expect(resume(lab, { namespace: "lab", language: "sw" })).toBe("not_translation");
   expect(resume(lab, { namespace: "studio", language: "sw", strings })).toBe("other_part");
   expect(resume(lab, { namespace: "lab", language: "x1", strings })).toBe("not_translation");
-  expect(resume(lesson, { namespace: "lab", language: "sw", strings })).toBe("other_part");
+  expect(resume(lesson, { namespace: "lab", language: "sw", strings })).toBe("other_lesson");
   expect(resume(lab, { namespace: "lab", language: "SW_ke", strings })).toMatchObject({
     work: { target: "sw-KE", translators: [], strings: new Map([["title", "Taa"]]) },
     dropped: ["old", "toString"],
