@@ -29,7 +29,7 @@ export const challenges = withBuilder(form => {
   });
   const content = html`<p class="note">${form.text("challengeIntro")}</p>${cards}`;
   return challenges.length === 0 ? html`<div class="emptystate">${content}</div>` : content;
-}, "challenges");
+});
 
 const writtenByHand = (form: FormContext, index: number) =>
   field(

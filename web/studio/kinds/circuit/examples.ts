@@ -35,7 +35,7 @@ export const examples = withBuilder(form => {
         aria-pressed=${i === current} @click=${() => show(i)}>${i + 1}. ${exampleName(form, id)}</button>`,
     )}${undoButton(examples)}${add}</div>
     ${keyed(examples[current], exampleCard(form, current))}`;
-}, "examples");
+});
 
 /** The new example is the one that is shown. */
 function addExample(form: FormContext, design: CircuitDesign): void {
