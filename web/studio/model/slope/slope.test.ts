@@ -87,7 +87,7 @@ test.each<[string, (setup: SlopeSetupOf) => void, code: string, where: object, v
   [
     "a slider that goes steeper than a slope may be",
     ({ q }) => Object.assign(q.angle, { max: 90 }),
-    "mech_value",
+    "mech_range",
     { section: "setup", field: "angle" },
     { lo: 0, hi: 60 },
   ],
