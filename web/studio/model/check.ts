@@ -376,7 +376,7 @@ function* checkCases(
 const stopsRuns = ({ level, code }: CheckIssue): boolean =>
   level === "error" &&
   issueCategory(code) !== "texts" &&
-  !["exp_no_params", "dparam_refused", "dparam_fixed", "kin_corner"].includes(code);
+  !["exp_no_params", "dparam_refused", "dparam_fixed"].includes(code);
 
 /** A broken subject gives one clear issue instead of a failed run for every case. */
 function canRun({ compiled, issues }: DraftCheck): boolean {
