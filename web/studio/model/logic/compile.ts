@@ -21,7 +21,7 @@ import { conditionsToExpression } from "../goals.ts";
 import type { CompiledKind, LessonCompiler } from "../kinds.ts";
 import { packScene } from "../packScene.ts";
 import { logicBuilderTask, offeredPalette } from "./builder.ts";
-import { expectsOutputs, type LogicChallengeDraft, type LogicLesson } from "./lesson.ts";
+import type { LogicChallengeDraft, LogicLesson } from "./lesson.ts";
 import {
   authorLogicTask,
   authorOffer,
@@ -188,9 +188,6 @@ function compileChallenge(
   if (trials.length + conditions.length === 0) {
     const where = { section: "editor", field: "goals", index } as const;
     compiler.report("challenge_no_conditions", where, { n: index + 1 });
-  }
-  if (trials.length > 0 && !expectsOutputs(trials)) {
-    compiler.report("case_no_expected", { section: "editor", field: "trials", index });
   }
   const played = trials.map(({ steps }, trial) => ({
     steps: steps.map(({ set, wait, expect, rises, hint }, step): LogicTrialStep => {

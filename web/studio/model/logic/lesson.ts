@@ -105,15 +105,6 @@ export interface LogicStepDraft {
   hint: BilingualText;
 }
 
-/**
- * Whether any output is tested. A truth table that is still to be filled, or whose lamp the lesson
- * no longer has, would let every circuit pass.
- */
-export const expectsOutputs = (trials: LogicChallengeDraft["trials"]): boolean =>
-  trials.some(({ steps }) =>
-    steps.some(({ expect, rises }) => Object.keys({ ...expect, ...rises }).length > 0),
-  );
-
 export function newLogicLesson(): LogicLesson {
   return {
     title: {},
