@@ -98,6 +98,7 @@ function settingCard(
         {
           label: form.text("partWords"),
           used: named.some(({ label }) => Object.keys(label).length > 0),
+          places: [where],
         },
         html`${texts(form, {
           label: form.text("shownAs"),
