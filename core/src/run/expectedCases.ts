@@ -44,7 +44,7 @@ export function runExpectedCase(
   const outcomes = expected.outcomes.map(({ measurement, value, tolerance }): OutcomeResult => {
     const allowed = Math.max(tolerance.abs ?? 0, (tolerance.rel ?? 0) * Math.abs(value));
     const measured = entryOf(measurements, measurement) ?? Number.NaN;
-    const pass = Math.abs(measured - value) <= allowed;
+    const pass = isNear(measured, value, allowed);
     return { measurement, expected: value, measured, tolerance, allowed, pass };
   });
   const record = session.record();
@@ -59,4 +59,9 @@ export function runExpectedCase(
     pass: outcomes.every(({ pass }) => pass),
     record,
   };
+}
+
+/** Whether a result is off by no more than allowed. 1.98 is 1 % off 2, though not to the last digit. */
+export function isNear(measured: number, expected: number, allowed: number): boolean {
+  return Math.abs(measured - expected) <= allowed + 1e-12 * Math.abs(expected);
 }

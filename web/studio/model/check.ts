@@ -8,6 +8,7 @@ import { messageOf, VornError } from "../../../core/src/protocol/error.ts";
 import type { Refusal } from "../../../core/src/protocol/refusal.ts";
 import type { EngineRegistry } from "../../../core/src/protocol/registry.ts";
 import { finish, type Steps } from "../../../core/src/protocol/steps.ts";
+import { isNear } from "../../../core/src/run/expectedCases.ts";
 import { evaluateExpression } from "../../../core/src/run/expressions.ts";
 import type { MeasurementValues } from "../../../core/src/run/measure.ts";
 import { type BilingualText, isLessonLanguage } from "./bilingual.ts";
@@ -332,7 +333,7 @@ function* checkCases(
           const wanted = entryOf(expected, measure) ?? null;
           const { abs, rel } = entryOf(tolerances, measure) ?? tolerance;
           const allowed = Math.max(abs, rel * Math.abs(wanted ?? 0));
-          const ok = wanted === null ? null : Math.abs(value - wanted) <= allowed;
+          const ok = wanted === null ? null : isNear(value, wanted, allowed);
           return { measure, expected: wanted, measured: value, ok };
         })
       : [];
