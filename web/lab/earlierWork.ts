@@ -69,7 +69,10 @@ export async function earlierWork(
   // an experiment that the learner never saved begins anew when it is chosen again
   const goesOn = resume || editorOf(pack) !== undefined || before !== undefined;
   const seen = goesOn ? lastSeen(app, lesson, fromLibrary) : undefined;
-  const work = lastChanged(seen ? [seen, ...own] : own) ?? before ?? seen ?? own.find(isThis);
+  // what was built here is saved at once, so without that the tab has only seen an earlier state of `before`
+  const others = before && editorOf(pack) ? [before] : [];
+  const changed = lastChanged([...others, ...(seen ? [seen] : []), ...own]);
+  const work = changed ?? before ?? seen ?? own.find(isThis);
   if (!work) return undefined;
   const project = isThis(work) ? work : await carriedOver(work, lesson, fromLibrary);
   if (!project) return undefined;
