@@ -107,6 +107,7 @@ test("each lesson's last edit is saved with that lesson, and looking at one save
   const [first, second] = [buildLesson("first"), buildLesson("second")];
   await open(app, first);
   await setMode(app, "guided");
+  setParam(app, "mass", app.params.mass!);
   await setMode(app, "build");
   await vi.advanceTimersByTimeAsync(5000);
   expect(app.building).toBe(true);

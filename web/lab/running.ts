@@ -245,10 +245,12 @@ export function setParam(app: LabApp, id: string, value: number, quiet = false):
     if (!quiet) app.setStatus(labText(app.lang, "paramChanged"));
   }
   app.clearError();
-  if (next !== session.parameters[id]) delete lesson.guided.fromCase;
+  // a typed 9 may become the 4 that was there, as the most that the lesson allows
+  const isOther = next !== session.parameters[id];
+  if (isOther) delete lesson.guided.fromCase;
   session.setParameters({ [id]: next });
   showParameters(app);
-  app.work.changed();
+  if (isOther) app.work.changed();
   app.refreshUi();
 }
 
