@@ -29,6 +29,10 @@ const journeys: readonly Journey[] = [
       await page.locator(control("fixed")).check();
       await expect(page.locator(control("addHeater"))).toHaveCount(0);
       await page.locator(control("fixed")).uncheck();
+      expect(await designOf(page)).toMatchObject({ heaters: [{}, { body: "b1" }] });
+      await tapDesign(page, "design", "heater h1");
+      await page.locator(control("remove")).click();
+      await tapDesign(page, "design", "body b1");
       await type(page, control("mass"), "0,2");
       await page.locator("#dp_design_thLink").click();
       await tapDesign(page, "design", "body block", "body b1");
