@@ -50,3 +50,7 @@ test.each(["en", "ru"])("a list in %s is what the browser would write", lang => 
     expect(listFormat(lang)(items)).toBe(browser.format(items));
   }
 });
+
+test("a list has no English word in a language that the browser doesn't know", () => {
+  expect(listFormat("qaa")(["a", "b", "c"])).toBe("a, b, c");
+});

@@ -2,7 +2,7 @@ import { html, nothing, render } from "lit-html";
 import { packText } from "../../../core/src/lesson/pack.ts";
 import type { RunState } from "../../../core/src/run/session.ts";
 import { type LabKey, type LabKeyAfter, labText, labTexts } from "../../i18n/labTexts.ts";
-import { isolateDirection, isRightToLeft } from "../../i18n/languageTags.ts";
+import { isolateDirection, isRightToLeft, primaryLanguage } from "../../i18n/languageTags.ts";
 import { formatPlainNumber } from "../../i18n/numbers.ts";
 import { byId, setHidden } from "../../page/dom.ts";
 import type { LabApp } from "../app.ts";
@@ -168,10 +168,14 @@ export function listFormat(lang: string): (items: string[]) => string {
   }
   try {
     const format = new Intl.ListFormat(lang, { style: "long", type: "conjunction" });
-    return items => format.format(items);
+    // for a language that the browser doesn't know it takes the device's
+    if (primaryLanguage(format.resolvedOptions().locale) === primaryLanguage(lang)) {
+      return items => format.format(items);
+    }
   } catch {
-    return items => items.join(", ");
+    // an older browser has no such formatter
   }
+  return items => items.join(", ");
 }
 
 /** Keeps the hint at its present number of lines while a run goes on, so that the stage stands still. */
