@@ -4,7 +4,7 @@ import type { Page } from "@playwright/test";
 import { expectAccessible, tabTo } from "./accessible.ts";
 import { dropFile } from "./hand.ts";
 import { replacePages } from "./lessonEditions.ts";
-import { badConnection, expect, lessonOpen, test } from "./page.ts";
+import { badConnection, expect, lessonOpen, openLesson, test } from "./page.ts";
 
 interface WorkbenchHook {
   state(): { target: string; status: string; page: number; shown: string[] } | null;
@@ -106,6 +106,33 @@ for (const { what, key, text, shownAt, name } of roads) {
     await expect(page.locator(shownAt)).toHaveText(text);
   });
 }
+
+test("a translation that is opened beside its lesson also reaches the names in the 3D scene", async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const { fillText } = CanvasRenderingContext2D.prototype;
+    CanvasRenderingContext2D.prototype.fillText = function (text, ...place) {
+      document.body.dataset.sign = text;
+      fillText.call(this, text, ...place);
+    };
+  });
+  await openLesson(page, "automation-crossing", "lang=ig");
+  const sign = page.locator("body");
+  await expect(sign).toHaveAttribute("data-sign", "Train here");
+  const translation = {
+    ...{ format: "vornalis.lesson-translation", formatVersion: "0.1", status: "partial" },
+    ...{ pack: { id: "org.vornalis.automation.crossing", version: "1.0.0" }, locale: "ig" },
+    ...{ source: { locale: "en", revision: "0".repeat(16) }, translators: [{ name: "Amina" }] },
+    ...{ reviewers: [], strings: { "part.train": "Ụgbọ oloko" } },
+  };
+  await page.locator("#file").setInputFiles({
+    name: "crossing.ig.vornlocale",
+    mimeType: "application/json",
+    buffer: Buffer.from(JSON.stringify(translation)),
+  });
+  await expect(sign).toHaveAttribute("data-sign", "Ụgbọ oloko");
+});
 
 test.describe("newer pages on the server", () => {
   // the page asks for files that are gone

@@ -8,6 +8,7 @@ import type { ProjectRecord } from "../platform/index.ts";
 import { errorText } from "../tools/texts/refusals.ts";
 import type { LabApp } from "./app.ts";
 import type { OpenLesson } from "./openLesson.ts";
+import { translateScene } from "./stage.ts";
 import { problemOf, reach, withReason } from "./status.ts";
 
 /** Most lessons are read in a language of their own; the others fetch this when they open. */
@@ -73,6 +74,7 @@ export async function removeLessonTranslation(app: LabApp, tag: string): Promise
 function translationsChanged(app: LabApp): void {
   app.panel.shown.clear();
   app.translate();
+  translateScene(app);
 }
 
 /**
