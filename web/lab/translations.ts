@@ -72,6 +72,7 @@ export async function removeLessonTranslation(app: LabApp, tag: string): Promise
 }
 
 function translationsChanged(app: LabApp): void {
+  if (app.pack) app.work.titleChanged(app.pack);
   app.panel.shown.clear();
   app.translate();
   translateScene(app);
