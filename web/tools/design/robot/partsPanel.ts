@@ -277,7 +277,11 @@ export class PartsPanel
   /** `programLabel` names what the robot's program reports. */
   override valueLabel(key: string, lang: string, programLabel = (own: string) => own): string {
     const sensorName = (sensor: RobotSensor) => this.sensorName(sensor, lang);
-    return robotValueLabel(key, lang, this.ed.design, sensorName, programLabel);
+    const { design, offeredSensors } = this.ed;
+    // a task may ask for a sensor that isn't mounted yet
+    const sensors = [...design.robot.sensors, ...offeredSensors];
+    const equipped = { ...design, robot: { ...design.robot, sensors } };
+    return robotValueLabel(key, lang, equipped, sensorName, programLabel);
   }
 
   override scene(design: RobotDesign, low: boolean): DesignScene {

@@ -202,14 +202,15 @@ test("before a run the program's inputs have what the sensors read at the start"
   expect([...near.sensed]).toEqual([["ahead", 30]]);
 });
 
-test("the names of the robot's values are in words", () => {
-  const { panel } = edit();
+test("the names of the robot's values are in words, also of a sensor that isn't mounted", () => {
+  const { panel } = edit({ sensors: [line, eye, { ...eye, id: "spare" }] });
   const keys = [
-    ...["min_clearance", "sensor:eye", "sensor:gone", "motor:right"],
+    ...["min_clearance", "sensor:eye", "sensor:spare", "sensor:gone", "motor:right"],
     ...["checkpoint_time:b", "time", "time_in:s1"],
   ];
   expect(keys.map(key => panel.valueLabel(key, "en"))).toEqual([
-    ...["Closest to an obstacle (m)", "distance sensor eye reads", "sensor:gone", "Right motor"],
+    ...["Closest to an obstacle (m)", "distance sensor eye reads", "distance sensor spare reads"],
+    ...["sensor:gone", "Right motor"],
     ...["Checkpoint 2 reached at (s)", "Time (s)", "Time in state s1 (s)"],
   ]);
 });
