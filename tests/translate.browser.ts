@@ -304,6 +304,20 @@ test("a file takes the place of later work on the lesson's last version only whe
   await expect(field(page, "pack.title")).toHaveValue("Odida");
 });
 
+test("who types the tag of a language that the lesson has is told before the work", async ({
+  page,
+}) => {
+  await openWorkbench(page);
+  await page.locator("[name=wWhat][value=lesson]").check();
+  await page.locator("#wLessonSel").selectOption(lessonFile);
+  await page.locator("#wTarget").selectOption("other");
+  await page.locator("#wTargetOther").fill("ru");
+  await page.locator("#wStart").click();
+  await expect(page.locator("#wSetupMsg")).toHaveText(
+    "Not yet: the lesson already has this language",
+  );
+});
+
 test("a file that can't be a lesson is refused, however often it is chosen", async ({ page }) => {
   await openWorkbench(page);
   await page.locator("[name=wWhat][value=lesson]").check();
