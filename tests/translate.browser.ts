@@ -188,6 +188,8 @@ test("a faulty text is named beside the preview, which shows all others", async 
     await expect(told).toHaveText("Not yet: some texts have an error (note.predict)");
     await expect(lab.locator(".toast.bad")).toHaveCount(0);
   }
+  await field(page, "note.predict").fill("");
+  await expect(told).toBeEmpty();
 });
 
 test("no text is lost, whatever is opened after it and however the page ends", async ({

@@ -363,6 +363,7 @@ export class TranslationWorkbench {
     this.noteRevision();
     this.drafts.saveSoon(workDraftKey(this.subject, this.work.target));
     this.rows.renderProgress(full);
+    this.preview.edited();
   }
 
   /** Keeps with the work which of the lesson's texts it translates, as they are now. */

@@ -50,6 +50,13 @@ export class TranslationPreview {
     this.box.close();
   }
 
+  /** Takes away what kept texts from being seen, once it's all mended. */
+  edited(): void {
+    const { subject, work } = this.app;
+    const refused = this.ready && byId("wDisplayOut").dataset.cut === undefined;
+    if (refused && subject && work && !blockedText(this.app, subject, work)) this.tell("");
+  }
+
   private begin(): void {
     this.ask();
     this.ready = false;
