@@ -21,7 +21,7 @@ import { translate } from "./pageTexts.ts";
 import { TranslationPreview } from "./preview.ts";
 import { cleanTranslationText } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
-import { Rows } from "./rows.ts";
+import { Rows, write } from "./rows.ts";
 import { chooseTarget, renderSetup } from "./setup.ts";
 import {
   interfaceSubject,
@@ -141,10 +141,10 @@ export class TranslationWorkbench {
       byId("wHand").hidden = true;
       return;
     }
-    byId<HTMLInputElement>("wTranslators").value = work.translators.join(", ");
-    byId<HTMLInputElement>("wReviewers").value = work.reviewers.map(({ name }) => name).join(", ");
+    write(byId<HTMLInputElement>("wTranslators"), work.translators.join(", "));
+    write(byId<HTMLInputElement>("wReviewers"), work.reviewers.map(({ name }) => name).join(", "));
     byId<HTMLInputElement>("wReviewed").checked = work.reviewed;
-    byId<HTMLTextAreaElement>("wNote").value = work.note;
+    write(byId<HTMLTextAreaElement>("wNote"), work.note);
     this.rows.render();
     if (!byId("wHand").hidden) this.handoff.render();
   }

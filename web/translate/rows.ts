@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
-import { live } from "lit-html/directives/live.js";
+import { ref } from "lit-html/directives/ref.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { placeholderNames, textDirection } from "../i18n/languageTags.ts";
 import { byId, setDisabled, setHidden, setText } from "../page/dom.ts";
@@ -150,12 +150,22 @@ export class Rows {
           : nothing
       }<textarea class="wtext" lang=${work.target} dir=${textDirection(work.target)} rows=${lines}
         aria-labelledby="src_${key}" aria-describedby="prob_${key}" ${styles({ "--lines": lines })}
-        .value=${live(text)} @input=${type} @change=${leave}></textarea
+        ${ref(field => write(field as HTMLTextAreaElement | undefined, text))} @input=${type} @change=${leave}></textarea
       ><p class="wprob" id="prob_${key}" aria-live="polite">${problems.map(
         problem =>
           html`<span class=${problem.level === "error" ? "err" : "warn"}>${problemText(app, problem)}</span> `,
       )}</p></li>`;
   }
+}
+
+/**
+ * Writes a text of the work into its field. Chromium's Redo would add to it what was typed there before, be it
+ * into another work, if the field hadn't been off the page since.
+ */
+export function write(field: HTMLInputElement | HTMLTextAreaElement | undefined, text: string) {
+  if (!field || field.value === text) return;
+  field.value = text;
+  if (field !== document.activeElement) field.replaceWith(field);
 }
 
 /** The keys of the texts that fit the filter and the search, in the order of the source. */
