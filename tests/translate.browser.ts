@@ -450,8 +450,12 @@ test("the page can be read aloud and worked by the keyboard alone, also on a pho
     for (const key of keys) await page.keyboard.press(key);
   };
   const focused = page.locator(":focus");
+  await tabTo(page, "#wStart");
+  await press("Enter");
+  await expect(page.locator("#wSetupMsg")).toHaveText(/^Choose the language/);
   await tabTo(page, "#wTarget");
   await page.locator("#wTarget").selectOption("ti");
+  await expect(page.locator("#wSetupMsg")).toBeEmpty();
   await tabTo(page, "#wStart");
   await press("Enter");
   await expect(page.locator("#hWork")).toBeFocused();

@@ -161,6 +161,12 @@ export class TranslationWorkbench {
     return canonicalLanguageTag(tag) ?? null;
   }
 
+  /** A language was chosen or typed, for which Start may have asked. */
+  targetChosen(): void {
+    const asked = this.setupStatus.text === this.text("tw_needTarget");
+    if (asked && this.target()) this.setupStatus.set("");
+  }
+
   subjectFor(what: string): TranslationSubject | null {
     if (what === "lab" || what === "studio") return interfaceSubject(what);
     if (!this.lesson) return null;

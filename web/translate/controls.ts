@@ -40,6 +40,7 @@ export function wire(app: TranslationWorkbench): void {
     void app.openLessonFile(file).then(done);
   });
   byId("wTarget").addEventListener("change", showOtherTarget);
+  for (const id of ["wTarget", "wTargetOther"]) typed(id, () => app.targetChosen());
   onClick("wStart", () => app.begin());
   wireFileChoice(byId("lResume"), byId("wResume"), (file, done) => {
     void app.resume(file).then(done);
