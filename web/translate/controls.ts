@@ -63,7 +63,10 @@ export function wire(app: TranslationWorkbench): void {
 
   typed("wTranslators", value => {
     byId<HTMLInputElement>("wTranslators").setCustomValidity("");
-    if (!app.work) return;
+    if (!app.work) {
+      app.namesTyped = true;
+      return;
+    }
     app.work.translators = splitNameList(value);
     app.changed(false);
   });
