@@ -271,10 +271,12 @@ test("two pages with one translation add to each other", async ({ context, page 
   const other = await context.newPage();
   for (const tab of [page, other]) {
     await openWorkbench(tab);
+    if (tab === page) await tab.locator("#wTranslators").fill("Amina");
     await begin(tab, "lab", "ig");
   }
-  await field(page, "title").fill("one");
-  await expect(field(other, "title")).toHaveValue("one");
+  await field(other, "title").fill("one");
+  await expect(field(page, "title")).toHaveValue("one");
+  await expect(page.locator("#wTranslators")).toHaveValue("Amina");
 
   // a page learns a moment later of what another has saved, and may save in between
   await page.evaluate(() => {

@@ -92,8 +92,10 @@ export class WorkDrafts {
   /** Begins to look after a work. One that replaces another of that name does so when it is saved. */
   open(key: string, work: TranslationWork): void {
     if (this.opened.get(key)?.work === work) return;
-    const common = workText(work);
-    this.opened.set(key, { work, seen: readStored(key), common, before: common });
+    const seen = readStored(key);
+    // a name that was typed before the start is an edit, too
+    const common = workText(parseWork(seen) ?? { ...work, translators: [] });
+    this.opened.set(key, { work, seen, common, before: common });
   }
 
   saveSoon(key: string): void {
