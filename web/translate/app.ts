@@ -57,6 +57,7 @@ export class TranslationWorkbench {
     () => this.rows.renderUnsaved(),
     work => {
       if (work !== this.work) return;
+      this.handoff.status.set("");
       this.noteRevision();
       this.renderWork();
     },
