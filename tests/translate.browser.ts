@@ -325,27 +325,33 @@ test("a saved file that is continued on a new page comes out as it was", async (
   await expect(page.locator("#wSetupMsg")).toHaveText("Choose the lesson first.");
 });
 
-test("a file takes the place of later work on the lesson's last version only when asked to", async ({
+test("a file adds to later work, also on the lesson's last version, and takes its place only when asked to", async ({
   page,
 }) => {
   const id = "org.vornalis.mechanics.free-fall";
   await openWorkbench(page);
   await page.evaluate(id => {
-    const work = { target: "ig", strings: { "pack.title": "Odida" } };
+    const work = { target: "ig", note: "Is it a fall?", strings: { "pack.title": "Odida" } };
     localStorage.setItem(`vornalis.translation.lesson.${id}@0.0.9.en.ig`, JSON.stringify(work));
   }, id);
   await page.locator("[name=wWhat][value=lesson]").check();
   await page.locator("#wLessonSel").selectOption(lessonFile);
+  const resume = (strings: object) => {
+    const file = { format: "vornalis.lesson-translation", pack: { id }, locale: "ig", strings };
+    return page.locator("#wResume").setInputFiles({
+      name: "free-fall.ig.vornlocale",
+      mimeType: "application/json",
+      buffer: Buffer.from(JSON.stringify({ ...file, reviewers: [{ name: "Ann" }] })),
+    });
+  };
   const refused = page.waitForEvent("dialog").then(dialog => dialog.dismiss());
-  const file = { format: "vornalis.lesson-translation", pack: { id }, locale: "ig", strings: {} };
-  await page.locator("#wResume").setInputFiles({
-    name: "free-fall.ig.vornlocale",
-    mimeType: "application/json",
-    buffer: Buffer.from(JSON.stringify(file)),
-  });
+  await resume({ "pack.title": "Ọdịda" });
   await refused;
-  await begin(page, "lesson", "ig");
+  await resume({ "note.predict": "Bọọlụ" });
+  await expect(field(page, "note.predict")).toHaveValue("Bọọlụ");
   await expect(field(page, "pack.title")).toHaveValue("Odida");
+  await expect(page.locator("#wNote")).toHaveValue("Is it a fall?");
+  await expect(page.locator("#wReviewed")).not.toBeChecked();
 });
 
 test("who types the tag of a language that the lesson has is told before the work", async ({
