@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 import "../../core/src/node/index.ts";
 import { samplePack } from "../../core/src/testing/loadedPack.ts";
-import { translatedRevision, withOtherVersion } from "./drafts.ts";
+import { takeShippedTexts, translatedRevision, withOtherVersion } from "./drafts.ts";
 import { buildExportFile, exportBlockers, handoffFacts } from "./exportFile.ts";
 import { checkedText, textProblems, workProgress, workStatus } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
-import { interfaceSubject, type TranslationSubject } from "./subject.ts";
+import { interfaceSubject, interfaceTexts, type TranslationSubject } from "./subject.ts";
 import { newWork, parseWork, splitNameList, workDraftKey, workText } from "./work.ts";
 
 afterEach(() => {
@@ -199,6 +199,35 @@ test("a lesson's new version goes on with the latest work on another one", () =>
   );
   const whole = { ...workOf({ title: "Taa!" }), reviewed: true };
   expect(withOtherVersion(whole, lesson, "sw")).toBe(whole);
+});
+
+test("a draft gets what the application has corrected since, and keeps what the volunteer changed", () => {
+  const subject = interfaceOf(source);
+  const ship = (strings: Record<string, string>) =>
+    interfaceTexts.lab.register({ ...interfaceTexts.lab.source, language: "sw", strings });
+  const goOn = (text: string) => {
+    const work = parseWork(text)!;
+    takeShippedTexts(subject, work);
+    return Object.fromEntries(work.strings);
+  };
+  ship({ page: "{n}/{total}", constructor: "R1: 5 V" });
+  const work = newWork("sw", []);
+  expect(takeShippedTexts(subject, work)).toBe(2);
+  work.strings.set("title", "Taa");
+  work.strings.delete("page");
+  ship({
+    title: "Kandili",
+    page: "{n} kati ya {total}",
+    constructor: "Weka R1 hadi 5 V",
+    old: "x",
+  });
+  expect(goOn(workText(work))).toEqual({ title: "Taa", constructor: "Weka R1 hadi 5 V" });
+  // drafts of earlier pages don't tell whose their texts are
+  expect(goOn('{"target":"sw","strings":{"constructor":"5 V, R1"}}')).toEqual({
+    title: "Kandili",
+    page: "{n} kati ya {total}",
+    constructor: "5 V, R1",
+  });
 });
 
 test("a work is stored by its subject, and what is damaged is left out", () => {
