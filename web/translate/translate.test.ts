@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import "../../core/src/node/index.ts";
 import { samplePack } from "../../core/src/testing/loadedPack.ts";
-import { takeShippedTexts, translatedRevision, withOtherVersion } from "./drafts.ts";
+import { fitToLesson, takeShippedTexts, translatedRevision, withOtherVersion } from "./drafts.ts";
 import { buildExportFile, exportBlockers, handoffFacts } from "./exportFile.ts";
 import { checkedText, textProblems, workProgress, workStatus } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
@@ -199,6 +199,15 @@ test("a lesson's new version goes on with the latest work on another one", () =>
   );
   const whole = { ...workOf({ title: "Taa!" }), reviewed: true };
   expect(withOtherVersion(whole, lesson, "sw")).toBe(whole);
+});
+
+test("nobody has checked a translation beside texts that its lesson got later", () => {
+  const work = { ...workOf(complete), reviewed: true };
+  work.revision = translatedRevision(lessonOf(source), work);
+  expect(fitToLesson(lessonOf(source), work)).toBe(false);
+  expect(work.reviewed).toBe(true);
+  expect(fitToLesson(lessonOf(new Map(source).set("title", "Candle")), work)).toBe(true);
+  expect(work.reviewed).toBe(false);
 });
 
 test("a draft gets what the application has corrected since, and keeps what the volunteer changed", () => {
