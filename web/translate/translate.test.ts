@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
 import "../../core/src/node/index.ts";
 import { samplePack } from "../../core/src/testing/loadedPack.ts";
-import { fitToLesson, takeShippedTexts, translatedRevision, withOtherVersion } from "./drafts.ts";
+import {
+  fitToLesson,
+  takeShippedTexts,
+  translatedRevision,
+  translatedTexts,
+  withOtherVersion,
+} from "./drafts.ts";
 import { buildExportFile, exportBlockers, handoffFacts } from "./exportFile.ts";
 import { checkedText, textProblems, workProgress, workStatus } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
@@ -199,6 +205,17 @@ test("a lesson's new version goes on with the latest work on another one", () =>
   );
   const whole = { ...workOf({ title: "Taa!" }), reviewed: true };
   expect(withOtherVersion(whole, lesson, "sw")).toBe(whole);
+});
+
+test("a translation stays with its text when a step that is added renumbers the others", () => {
+  const steps = (...texts: string[]) =>
+    lessonOf(new Map(texts.map((text, i) => [`step.${i + 1}`, text])));
+  const before = steps("Drop it", "Weigh it", "Go to the Moon");
+  const work = workOf({ "step.1": "1", "step.2": "2", "step.3": "3" });
+  work.revision = translatedRevision(before, work);
+  work.sources = translatedTexts(before, work);
+  fitToLesson(steps("Drop it now", "Look", "Weigh it", "Go to the Moon"), work);
+  expect(Object.fromEntries(work.strings)).toEqual({ "step.1": "1", "step.3": "2", "step.4": "3" });
 });
 
 test("nobody has checked a translation beside texts that its lesson got later", () => {
