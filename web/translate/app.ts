@@ -14,7 +14,7 @@ import { PageStatus, type Telling } from "../page/pageStatus.ts";
 import { inSlices } from "../page/slices.ts";
 import { wire } from "./controls.ts";
 import {
-  fitToLesson,
+  compareWithSource,
   recoverWork,
   takeShippedTexts,
   translatedRevision,
@@ -26,7 +26,7 @@ import { exportBlockers } from "./exportFile.ts";
 import { Handoff } from "./handoff.ts";
 import { testHook } from "./hook.ts";
 import { translate } from "./pageTexts.ts";
-import { TranslationPreview } from "./preview.ts";
+import { shortList, TranslationPreview } from "./preview.ts";
 import { cleanTranslationText } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
 import { Rows, write } from "./rows.ts";
@@ -125,11 +125,12 @@ export class TranslationWorkbench {
     work: TranslationWork,
     fromDraft = 0,
   ): void {
-    const changed = fitToLesson(subject, work);
+    const outdated = compareWithSource(subject, work);
     this.setupStatus.set(() => {
       const told = [this.text(key, parameters)];
       if (fromDraft > 0) told.push(this.text("tw_drafted", { n: fromDraft }));
-      if (changed) told.push(this.text("tw_sourceChanged"));
+      if (outdated) told.push(this.text("tw_sourceChanged"));
+      if (outdated?.length) told.push(`(${shortList(outdated)})`);
       return told.join(" ");
     });
   }
@@ -353,6 +354,11 @@ export class TranslationWorkbench {
     if (kept.length > 0) work.reviewed = false;
     if (work.reviewers.length === 0) work.reviewers = draft?.reviewers ?? [];
     work.note ||= draft?.note ?? "";
+    if (draft) {
+      // files don't tell them
+      work.sources = { ...draft.sources };
+      work.shipped = draft.shipped;
+    }
     takeShippedTexts(subject, work);
     this.openWork(subject, work);
     this.drafts.saveSoon(key);
@@ -400,7 +406,7 @@ export class TranslationWorkbench {
     this.preview.edited();
   }
 
-  /** Keeps with the work which of the lesson's texts it translates, as they are now. */
+  /** Keeps with the work which texts it was written for. */
   private noteRevision(): void {
     const { subject, work } = this;
     if (!subject || !work) return;

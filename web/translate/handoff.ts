@@ -57,6 +57,11 @@ export class Handoff {
     }
     // another work may have been opened while the device was asked where to save
     if (work !== app.work) return;
+    if (work.sources) {
+      // the file says that it translates the texts as they are now
+      work.sources = undefined;
+      app.changed();
+    }
     this.lastExport = { name, text, sha256: facts.sha256 };
     this.facts = facts;
     this.status.set(() => app.text("tw_saved", { file: name }), false, true);

@@ -136,7 +136,7 @@ export class TranslationPreview {
   }
 }
 
-function shortList(texts: Iterable<string>): string {
+export function shortList(texts: Iterable<string>): string {
   return [...texts].slice(0, 12).join(" · ");
 }
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import "../../core/src/node/index.ts";
 import { samplePack } from "../../core/src/testing/loadedPack.ts";
 import {
-  fitToLesson,
+  compareWithSource,
   takeShippedTexts,
   translatedRevision,
   translatedTexts,
@@ -12,7 +12,14 @@ import { buildExportFile, exportBlockers, handoffFacts } from "./exportFile.ts";
 import { checkedText, textProblems, workProgress, workStatus } from "./problems.ts";
 import { parseResumeFile } from "./resumeFile.ts";
 import { interfaceSubject, interfaceTexts, type TranslationSubject } from "./subject.ts";
-import { newWork, parseWork, splitNameList, workDraftKey, workText } from "./work.ts";
+import {
+  newWork,
+  parseWork,
+  setTranslation,
+  splitNameList,
+  workDraftKey,
+  workText,
+} from "./work.ts";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -210,21 +217,37 @@ test("a lesson's new version goes on with the latest work on another one", () =>
 test("a translation stays with its text when a step that is added renumbers the others", () => {
   const steps = (...texts: string[]) =>
     lessonOf(new Map(texts.map((text, i) => [`step.${i + 1}`, text])));
-  const before = steps("Drop it", "Weigh it", "Go to the Moon");
-  const work = workOf({ "step.1": "1", "step.2": "2", "step.3": "3" });
-  work.revision = translatedRevision(before, work);
+  const before = steps("Drop it", "Weigh it", "Go to the Moon", "Write it down");
+  const work = workOf({ "step.1": "1", "step.2": "2", "step.3": "3", "step.4": "4" });
   work.sources = translatedTexts(before, work);
-  fitToLesson(steps("Drop it now", "Look", "Weigh it", "Go to the Moon"), work);
-  expect(Object.fromEntries(work.strings)).toEqual({ "step.1": "1", "step.3": "2", "step.4": "3" });
+  const now = steps("Drop it now", "Look", "Weigh it", "Go to Mars", "Write it down");
+  expect(withOtherVersion(work, now, "sw")).toBe(work);
+  expect(Object.fromEntries(work.strings)).toEqual({
+    "step.1": "1",
+    "step.3": "2",
+    "step.4": "3",
+    "step.5": "4",
+  });
+  expect(compareWithSource(now, work)).toEqual(["step.1", "step.4"]);
 });
 
 test("nobody has checked a translation beside texts that its lesson got later", () => {
   const work = { ...workOf(complete), reviewed: true };
   work.revision = translatedRevision(lessonOf(source), work);
-  expect(fitToLesson(lessonOf(source), work)).toBe(false);
+  expect(compareWithSource(lessonOf(source), work)).toBeUndefined();
   expect(work.reviewed).toBe(true);
-  expect(fitToLesson(lessonOf(new Map(source).set("title", "Candle")), work)).toBe(true);
+  expect(compareWithSource(lessonOf(new Map(source).set("title", "Candle")), work)).toEqual([]);
   expect(work.reviewed).toBe(false);
+});
+
+test("a draft names the texts that were worded anew, until they are translated again", () => {
+  const work = workOf(complete);
+  work.sources = translatedTexts(interfaceOf(source), work);
+  const now = interfaceOf(new Map(source).set("title", "Candle").set("page", "{n}/{total}"));
+  expect(compareWithSource(now, work)).toEqual(["title", "page"]);
+  setTranslation(work, "title", "Mshumaa");
+  work.sources = translatedTexts(now, work);
+  expect(compareWithSource(now, work)).toEqual(["page"]);
 });
 
 test("a draft gets what the application has corrected since, and keeps what the volunteer changed", () => {
