@@ -321,8 +321,6 @@ test("a saved file that is continued on a new page comes out as it was", async (
   // one that is dropped never opens in the page's place
   expect(await dropFile(page.locator("#wWork"), "public/icon.svg")).toBe(true);
   await expect(page.locator("#wSetupMsg")).toContainText("cannot be continued here");
-  await dropFile(page.locator("#wWork"), `public/packs/${lessonFile}`);
-  await expect(page.locator("#wSetupMsg")).toHaveText("Choose the lesson first.");
 });
 
 test("a file adds to later work, also on the lesson's last version, and takes its place only when asked to", async ({

@@ -14,7 +14,6 @@ const originals = new Map([
   ["pack.title", "Lamp"],
   ["task", "Set {v} on R1 to 5 V"],
   ["less", "a <b"],
-  ["empty", ""],
 ]);
 
 function lessonPack() {

@@ -810,8 +810,7 @@ test("the home screen knows the saved lesson's title without another check", asy
     setItem: (key: string, text: string) => kept.set(key, text),
   });
   const before = pagelessLab();
-  const bytes = buildLesson("first");
-  await open(before.app, bytes);
+  await open(before.app, buildLesson("first"));
   await before.app.work.saveProject();
   const title = await before.app.work.savedWork();
   expect(title?.title).toBeTruthy();
@@ -819,11 +818,6 @@ test("the home screen knows the saved lesson's title without another check", asy
   const { app } = pagelessLab(before.store);
   app.checkPack = () => Promise.reject(new Error("a long check"));
   expect(await app.work.savedWork()).toEqual(title);
-
-  // a translation that is opened later has another
-  before.app.lang = "sw";
-  await before.app.importBytes(encodeUtf8(translationOf(bytes, "Anguko")));
-  expect(await before.app.work.savedWork()).toMatchObject({ title: "Anguko" });
 });
 
 test("a project's speed is one that the page offers", async () => {

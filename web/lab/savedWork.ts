@@ -400,11 +400,6 @@ export class SavedWork {
     return shown && { ...shown, savedAt };
   }
 
-  /** A lesson's title has changed with its translations; the home screen names the saved work by it. */
-  titleChanged(pack: LessonPack): void {
-    if (!this.app.preview && keptTitle(pack.sha256)) keepTitle(titleOf(pack.sha256, pack));
-  }
-
   private async readTitle(pack: Uint8Array): Promise<SavedTitle> {
     return titleOf(sha256Hex(pack), (await this.app.checkPack(pack)).pack);
   }

@@ -72,7 +72,6 @@ export async function removeLessonTranslation(app: LabApp, tag: string): Promise
 }
 
 function translationsChanged(app: LabApp): void {
-  if (app.pack) app.work.titleChanged(app.pack);
   app.panel.shown.clear();
   app.translate();
   translateScene(app);
