@@ -193,6 +193,7 @@ export class SavedWork {
 
   /** The open work is the learner's latest from now on. */
   private choose(): void {
+    this.app.imports.goesOn();
     this.changedAt = this.uncertain ? beforeAll : timeOfChange(this.changedAt);
     if (!this.untouched) return;
     this.untouched = false;
