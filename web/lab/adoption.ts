@@ -86,7 +86,7 @@ export async function adopt(
   leaveMode(app);
   void app.work.flushSave();
   app.lesson = lesson;
-  app.imports.goesOn();
+  app.imports.worked();
   // of a design that doesn't fit the learner sees the lesson's start, until the first edit replaces it
   const refused = lesson.editor?.restoreRejected !== undefined;
   if (project && refused) app.work.begin({ ...project, untouched: true }, false);
