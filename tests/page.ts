@@ -92,7 +92,6 @@ export interface LabHook {
   mechMarker(id: string): { x: number; y: number } | null;
   program(): { pending: object; inputEvents: object[]; drawn: Record<string, 0 | 1> } | null;
   loseContext(): boolean;
-  restoreContext(): boolean;
   colours(): number;
   builder(): CircuitOnBoard | null;
   /** Where a thing of the circuit's board is in the window. */
