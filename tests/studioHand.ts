@@ -48,10 +48,15 @@ export async function writeTexts(page: Page): Promise<void> {
   await page.locator('[data-k="author_0"]').fill("Grace Okafor");
   await page.locator("#lang_ru").check();
   await openSection(page, "export");
-  const missing = page.locator('.issue[data-code="text_missing"] .btn');
+  // on a busy machine the list may still be that of the check before, and lose the button that is pressed
+  const goToMissing = () =>
+    page.evaluate(() => {
+      const go = document.querySelector<HTMLElement>('.issue[data-code="text_missing"] .btn');
+      go?.click();
+      return go !== null;
+    });
   await expect(page.locator("#issueList")).toContainText("Not written yet (Русский)");
-  while ((await missing.count()) > 0) {
-    await missing.first().click();
+  while (await goToMissing()) {
     const empty = page.locator("#sMain .bad-field[data-lang]");
     const names = await empty.evaluateAll(fields =>
       fields.map(field => (field as HTMLElement).dataset.k ?? ""),
