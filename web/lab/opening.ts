@@ -193,11 +193,12 @@ export function looksLikeJson(bytes: Uint8Array): boolean {
 }
 
 function jsonFormatOf(bytes: Uint8Array): unknown {
+  const text = new TextDecoder().decode(bytes);
   try {
-    return (parseChosenJson(new TextDecoder().decode(bytes)) as { format?: unknown }).format;
+    return (parseChosenJson(text) as { format?: unknown }).format;
   } catch {
-    // the translation import says what is wrong with it
-    return undefined;
+    // a file that was cut short still begins with it
+    return /^\s*\{\s*"format"\s*:\s*"([^"]*)"/.exec(text)?.[1];
   }
 }
 
