@@ -46,6 +46,27 @@ test("unsaved work outlasts a reload and a look at another lesson", async ({ pag
   expect(await parameters(page)).toMatchObject({ mass: 1 });
 });
 
+test("a number that is still being typed when Back is pressed counts in its lesson, and not in the next", async ({
+  page,
+}) => {
+  await openLesson(page, "free-fall");
+  await page
+    .locator("#samples")
+    .selectOption({ label: "Friction: slide or stay?" }, { force: true });
+  await expect(page).toHaveURL(/lesson=inclined-plane-lesson/);
+  await page.locator("#bStart").click();
+  await page.locator("#tabControls").click();
+  await page.locator("#pn_mass").fill("3");
+  await page.goBack();
+  await expect(page.locator("#lessonTitle")).toHaveText("Free fall");
+  // that a run was reset is no news of this lesson
+  await expect(page.locator("#status")).toHaveText("");
+  expect(await parameters(page)).toMatchObject({ mass: 1 });
+  await page.goForward();
+  await expect(page.locator("#lessonTitle")).toHaveText("Friction: slide or stay?");
+  expect(await parameters(page)).toMatchObject({ mass: 3 });
+});
+
 test("a lesson from a file comes back after a reload with its work, not the library's own", async ({
   page,
 }) => {

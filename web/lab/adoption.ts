@@ -1,5 +1,5 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
-import { byId, setHidden } from "../page/dom.ts";
+import { byId, endTyping, setHidden } from "../page/dom.ts";
 import type { ProjectRecord } from "../platform/index.ts";
 import type { LessonMode } from "../tools/editing/lessonEditor.ts";
 import { sceneTools } from "../tools/texts/lessonTexts.ts";
@@ -82,6 +82,11 @@ export async function adopt(
     missing(failure);
   }
 
+  if (app.pack?.sha256 !== pack.sha256 && document.activeElement?.matches("[data-typing]")) {
+    // it belongs to the lesson before, and so does what the page says to it
+    endTyping();
+    app.setStatus("");
+  }
   keepWork(app);
   leaveMode(app);
   void app.work.flushSave();
