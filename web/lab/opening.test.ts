@@ -1,3 +1,4 @@
+import { zipSync } from "fflate";
 import { afterEach, expect, test, vi } from "vitest";
 import { importFile, looksLikeJson } from "./opening.ts";
 import { pagelessLab } from "./testing.ts";
@@ -32,3 +33,13 @@ test("only a project file may be larger than a lesson", async () => {
   expect(read).toEqual(["lesson", "project"]);
   expect(app.imports.lastError).toMatchObject({ code: "ARCHIVE_TOO_LARGE", where: "huge project" });
 });
+
+test.each(["Anna (1)/урок.VORNPACK", "work.vornproject"])(
+  "a zipped file must be unpacked first: %s",
+  async name => {
+    const { app, said } = pagelessLab();
+    const file = new Uint8Array(70_000);
+    expect(await app.importBytes(zipSync({ "letter.docx": file, [name]: file }))).toBe(false);
+    expect(said.at(-1)).toContain("unpack it first");
+  },
+);
