@@ -249,6 +249,20 @@ test("a label that has no room between two states stands clear of both", () => {
   expect(Math.abs(places.get("t1")?.[1] ?? 0)).toBeGreaterThanOrEqual(2);
 });
 
+test("a label whose arrow was moved out of view stays at it", () => {
+  const only = { ...design, transitions: design.transitions.slice(0, 1) };
+  const size = new Map([["t1", [2, 0.7] as const]]);
+  for (const y of [0, 0.1]) {
+    const boxes = new Map([
+      ["s1", { x: 0, y, w: 4.4, h: 1.6 }],
+      ["s2", { x: 6, y, w: 4.4, h: 1.6 }],
+    ]);
+    const frame = { x0: 2, y0: -15, x1: 18, y1: -5 };
+    const [x] = labelPlaces(routes(only, boxes), size, boxes.values(), 0.2, frame).get("t1")!;
+    expect(Math.abs(x - 3)).toBeLessThan(1);
+  }
+});
+
 test("a long label keeps to its slanting arrow between the states around it", () => {
   const boxes = new Map([
     ["wash", { x: 9, y: 4.5, w: 5.2, h: 2 }],

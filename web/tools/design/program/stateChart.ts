@@ -242,10 +242,11 @@ export function labelPlaces(
       ] as const;
       const out = Math.hypot(...bow) > 0.1 ? nx * bow[0] + ny * bow[1] : -ny;
       const sides = out < -1e-6 ? [-1, 1] : [1, -1];
-      // square to the curve, or `level` with the point, where a long label may have more room
+      // square to the curve, or `level` with the point, where a long label may have more room; beside
+      // a level curve that would be far away
       return sides.map(side => (further: number, level = false): Point => {
         const away = (off + further) * side;
-        return level ? [x + away / nx, y] : [x + nx * away, y + ny * away];
+        return level && Math.abs(nx) > 0.1 ? [x + away / nx, y] : [x + nx * away, y + ny * away];
       });
     });
     if (over !== undefined) {
