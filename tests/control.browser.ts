@@ -3,7 +3,7 @@ import type { ControlDesign } from "../core/src/engines/control-systems/document
 import { expectAccessible } from "./accessible.ts";
 import { openPack, pointOf, readEditor, solved } from "./designBoard.ts";
 import { drag, finger, type Hand, mouse } from "./hand.ts";
-import { expect, test } from "./page.ts";
+import { expect, hook, openLesson, test } from "./page.ts";
 import { tankLesson } from "./tankLesson.ts";
 
 // The loop of a water tank is tuned by hand: the tank first runs over.
@@ -84,6 +84,13 @@ test("the response follows a slider that is still held", async ({ page }) => {
   await mouse(page).release();
   await expect(page.locator("#ct_ki")).toHaveText("0.5");
   await expect(results).toHaveText(found!);
+});
+
+test("the diagram of the control signal has a scale also where it is low", async ({ page }) => {
+  await openLesson(page, "control-ship");
+  await hook(page, lab => lab.setMode("build"));
+  const scale = page.locator("#controlSvg .scope").last().locator("[text-anchor=end]");
+  await expect(scale).toHaveText(["-35", "0", "35", "%"]);
 });
 
 test.describe("by touch on a phone", () => {

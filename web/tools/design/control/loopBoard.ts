@@ -293,6 +293,7 @@ export class LoopBoard extends KindBoard<ControlEditModel, ControlReport> {
                 { cls: "u", points: until(response.signal, now), label: words.lineName("signal") },
               ],
               range: [min - room, max + room],
+              fewest: [min, (min + max) / 2, max],
               unit: "%",
             })
           : nothing

@@ -19,6 +19,8 @@ export interface ScopeSpec {
   y1: number;
   lines: readonly ScopeLine[];
   range: readonly [low: number, high: number];
+  /** The numbers of its scale where whole steps leave room for just one. */
+  fewest?: readonly number[];
   /** The end of the time axis in seconds. */
   end: number;
   unit: string;
@@ -52,6 +54,8 @@ export function drawScope(spec: ScopeSpec) {
       ? []
       : axisTicks(first, first + Math.floor((to - first) / step + 1e-9) * step, step);
   };
+  const steps = ticks(low, high, height / (2.4 * size));
+  const levels = (steps.length < 2 && spec.fewest) || steps;
   let legend = box.x0;
   return svg`<g class="scope">
     <rect class="screen" x=${box.x0} y=${box.y0} width=${width} height=${height} />
@@ -60,7 +64,7 @@ export function drawScope(spec: ScopeSpec) {
         <text class="tick" x=${px(time)} y=${box.y1 + 1.15 * size} text-anchor="middle"
           font-size=${size}>${num(time)}${time === 0 ? ` ${spec.timeUnit}` : ""}</text>`,
     )}
-    ${ticks(low, high, height / (2.4 * size)).map(
+    ${levels.map(
       value => svg`<line class="rule" x1=${box.x0} y1=${py(value)} x2=${box.x1} y2=${py(value)} />
         <text class="tick" x=${box.x0 - 0.4 * size} y=${py(value) + 0.35 * size} text-anchor="end"
           font-size=${size}>${num(value)}</text>`,
