@@ -141,7 +141,9 @@ export class TranslationPreview {
 }
 
 export function shortList(texts: Iterable<string>): string {
-  return [...texts].slice(0, 12).join(" · ");
+  const all = [...texts];
+  const most = 12;
+  return all.slice(0, most).join(" · ") + (all.length > most ? " …" : "");
 }
 
 function previewTable({ namespace }: InterfaceSubject, work: TranslationWork) {
