@@ -11,8 +11,8 @@ function nameOf(entry: unknown): string | undefined {
   if (!isEntry(entry)) return undefined;
   // a timed change is the same only while nothing about it changes
   if ("at" in entry) return JSON.stringify(entry);
-  const { target, id, key, node, part, signal, quantity } = entry;
-  const name = target ?? id ?? key ?? node ?? part ?? signal;
+  const { target, id, key, node, part, signal, sensor, quantity } = entry;
+  const name = target ?? id ?? key ?? node ?? part ?? signal ?? sensor;
   return name === undefined ? undefined : JSON.stringify([name, quantity]);
 }
 
