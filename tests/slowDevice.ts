@@ -65,7 +65,8 @@ export class SlowDevice {
     const device = new SlowDevice();
     const random = generator(seed);
     await context.addInitScript(
-      `(${slowStorage})((${generator})(${Math.floor(random() * 1e9)}), ${mostOfStorage})`,
+      // a document that is there because another has lost its storage must not lose its own in the same way
+      `(${slowStorage})((${generator})(${Math.floor(random() * 1e9)} + parent.length), ${mostOfStorage})`,
     );
     await context.route("**/*", async route => {
       device.lateFiles++;
