@@ -338,6 +338,12 @@ test("two windows with one draft lose no work", async ({ page, context }) => {
   });
   expect(kept[0]).toContain("updatedAt");
   expect(kept[1]).toBe(kept[0]);
+  // a window that was loaded anew right after an edit couldn't tell the other of it
+  await page.locator(title).fill("Here too");
+  await page.reload();
+  await page.locator(title).fill("Here again");
+  await expect(other.locator(title)).toHaveValue("Here again");
+  expect(await page.evaluate(() => window.__studio.drafts())).toHaveLength(1);
   // at the same moment, however long each page takes to hear of it
   const at = Date.now() + 1000;
   const write = (tab: Page, text: string) =>

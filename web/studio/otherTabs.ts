@@ -52,7 +52,7 @@ async function meet(app: StudioApp, { uid, storedAt, before }: DraftSave): Promi
     if (!saving.dirty && storedAt === "") {
       app.closeDraft();
       app.tell(() => app.text("draftDeleted"));
-    } else if (!saving.dirty && stored && before === saving.storedAt) {
+    } else if (!saving.dirty && stored && knew(app, before)) {
       await openRecord(app, stored, app.open.section);
     } else {
       app.open.uid = newDraftUid();
@@ -64,4 +64,11 @@ async function meet(app: StudioApp, { uid, storedAt, before }: DraftSave): Promi
     // an edit that waited for its save waits again
     if (saving.dirty) saving.edited();
   }
+}
+
+/** Whether the other page, which has gone on from the draft of the time `before`, knew all that is open here. */
+function knew({ open, saving }: StudioApp, before: string): boolean {
+  // a page that was closed right after an edit couldn't tell of it
+  const hasOwnWork = open.storedAt !== saving.storedAt;
+  return before === saving.storedAt || (!hasOwnWork && before > saving.storedAt);
 }
