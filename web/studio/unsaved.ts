@@ -32,8 +32,10 @@ export const storeUnsaved = (store: DraftStore): Promise<void> =>
   unsaved.store(async text => {
     const kept = readUnsaved(text);
     const stored = await store.get(kept.uid);
-    if (stored && stored.updatedAt >= kept.updatedAt) return;
+    if (stored && stored.updatedAt > kept.updatedAt) return;
     // the store refuses what couldn't be read again
-    await store.put({ ...kept, source: stored?.source ?? null });
+    if (stored?.updatedAt !== kept.updatedAt)
+      await store.put({ ...kept, source: stored?.source ?? null });
+    // a page that ended right after its save didn't come to this
     await store.setLast(kept.uid);
   });
