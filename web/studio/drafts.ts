@@ -115,8 +115,6 @@ export async function deleteDraft(app: StudioApp): Promise<void> {
   try {
     // a save that came after it would bring the draft back
     await app.saving.between(async () => {
-      // first, or the next visit would forget what is opened meanwhile
-      if (app.open.uid === uid) await beginNextWith(null, app.store);
       await app.store.remove(uid);
       forgetUnsaved(uid);
       app.saving.deleted?.(uid);
@@ -124,6 +122,7 @@ export async function deleteDraft(app: StudioApp): Promise<void> {
       if (app.welcome || app.open.uid !== uid) return;
       byId<HTMLDialogElement>("sDraftsDlg").close();
       app.closeDraft();
+      await beginNextWith(null, app.store);
     });
   } catch (failure) {
     app.tell(() => storeFailure(failure, app.lang), true);
