@@ -345,6 +345,8 @@ test("two windows with one draft lose no work", async ({ page, context }) => {
   await page.locator(title).fill("Here");
   // a window without changes of its own takes over those that the other saves
   await expect(other.locator(title)).toHaveValue("Here");
+  await other.locator(title).fill("There");
+  await expect(page.locator(title)).toHaveValue("There");
   // the other must not take an edit for two, whenever this page keeps it and stores it
   const kept = await page.locator(title).evaluate(field => {
     field.dispatchEvent(new InputEvent("input", { bubbles: true }));

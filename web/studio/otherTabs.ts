@@ -42,6 +42,8 @@ export function watchOtherTabs(app: StudioApp, started: Promise<void>): void {
 /** Another page has saved or deleted a draft. */
 async function meet(app: StudioApp, { uid, storedAt, before }: DraftSave): Promise<void> {
   const { saving } = app;
+  // a page that has just begun also stores what this one has kept
+  if (storedAt !== "" && storedAt === saving.editedAt) return;
   const concerned = () => !app.welcome && uid === app.open.uid && storedAt !== saving.storedAt;
   if (!concerned()) return;
   await saving.settle();
@@ -52,7 +54,7 @@ async function meet(app: StudioApp, { uid, storedAt, before }: DraftSave): Promi
     if (!saving.dirty && storedAt === "") {
       app.closeDraft();
       app.tell(() => app.text("draftDeleted"));
-    } else if (!saving.dirty && stored && knew(app, before)) {
+    } else if (!saving.dirty && stored && before === saving.storedAt) {
       await openRecord(app, stored, app.open.section);
     } else {
       app.open.uid = newDraftUid();
@@ -64,11 +66,4 @@ async function meet(app: StudioApp, { uid, storedAt, before }: DraftSave): Promi
     // an edit that waited for its save waits again
     if (saving.dirty) saving.edited();
   }
-}
-
-/** Whether the other page, which has gone on from the draft of the time `before`, knew all that is open here. */
-function knew({ open, saving }: StudioApp, before: string): boolean {
-  // a page that was closed right after an edit couldn't tell of it
-  const hasOwnWork = open.storedAt !== saving.storedAt;
-  return before === saving.storedAt || (!hasOwnWork && before > saving.storedAt);
 }

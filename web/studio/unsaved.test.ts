@@ -16,7 +16,7 @@ test("a draft whose page ended in the middle of its save is the one to go on wit
   const store = new MemoryDraftStore();
   await store.setLast("d1");
   await store.put(record);
-  keepUnsaved(record, true);
+  keepUnsaved(record, "2025");
   await storeUnsaved(store);
   expect(await store.last()).toBe("d2");
 });
