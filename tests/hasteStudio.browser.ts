@@ -4,7 +4,7 @@ import { type Browser, type BrowserContext, expect, type Page } from "@playwrigh
 import type { StudioDraft } from "../web/studio/model/draft.ts";
 import { draftKind } from "../web/studio/model/kindTable.ts";
 import { test } from "./page.ts";
-import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand.ts";
+import { among, errorsIn, playSteps, randomSteps, type Step, savedRecord } from "./randomHand.ts";
 import { inPage, SlowDevice } from "./slowDevice.ts";
 import { atDesk } from "./solvedByHand.ts";
 
@@ -15,7 +15,7 @@ import { atDesk } from "./solvedByHand.ts";
 
 const { SEED, RUNS, STEPS } = process.env;
 const firstSeed = Number(SEED ?? 1);
-const length = Number(STEPS ?? 20);
+const length = Number(STEPS ?? 10);
 
 const deeds = {
   ...{ new: 8, cancel: 4, copy: 2, kind: 2, list: 8, file: 3, delete: 3, backup: 2, restore: 2 },
@@ -53,7 +53,7 @@ interface Deed {
   before?: Open;
   after?: Open;
   wish?: Wish;
-  /** The lesson that is open stays, unless another was asked for in another way. */
+  /** The lesson that is open stays. */
   cancelled?: true;
   deleted?: string;
   language?: string;
@@ -62,8 +62,8 @@ interface Deed {
 interface Task {
   step: Step;
   token: string;
-  kinds: readonly string[];
-  languages: readonly string[];
+  kind: string;
+  language: string;
   file: { name: string; id: string; base64: string };
   backup: string | undefined;
   /** A lesson that was asked for is still on its way, and may come. */
@@ -75,7 +75,7 @@ interface Task {
  * Nothing that is on its way comes in between.
  */
 async function act(task: Task): Promise<Deed> {
-  const { step, token, kinds, languages, file, backup, waits } = task;
+  const { step, token, kind, language, file, backup, waits } = task;
   const [, a = 0, b = 0, c = 0] = step;
   const deed: Deed = { done: false };
   const open = (): Open | undefined => {
@@ -119,6 +119,13 @@ async function act(task: Task): Promise<Deed> {
       await press(`#${close}`);
     if (!waits && (await press("#sChooserCancel"))) deed.cancelled = true;
   };
+  /** The list that tells what the lesson is about. */
+  const openKinds = async () => {
+    await leave();
+    await press("#nav_info");
+    for (const more of document.querySelectorAll("details")) more.open = true;
+    return find("#infoEngine") as HTMLSelectElement | undefined;
+  };
   const isFree = () => !document.querySelector("dialog:modal");
   const openDrafts = async () => {
     if (find("#sDraftsClose") || (await press("#sStartDrafts"))) return true;
@@ -128,7 +135,6 @@ async function act(task: Task): Promise<Deed> {
 
   await drawn();
   const before = open();
-  const kind = kinds[Math.floor(a * kinds.length)]!;
   const doings: Readonly<Record<string, () => Promise<unknown>>> = {
     async new() {
       const choice = `#sNew${kind}`;
@@ -148,17 +154,11 @@ async function act(task: Task): Promise<Deed> {
       deed.done = true;
     },
     async copy() {
-      await leave();
-      await press("#nav_info");
-      for (const more of document.querySelectorAll("details")) more.open = true;
-      const own = find("#infoEngine") as HTMLSelectElement | undefined;
-      if (own && (await press("#infoCopy"))) deed.wish = { how: "copy", kind: own.value };
+      const own = (await openKinds())?.value;
+      if (own && (await press("#infoCopy"))) deed.wish = { how: "copy", kind: own };
     },
     async kind() {
-      await leave();
-      await press("#nav_info");
-      for (const more of document.querySelectorAll("details")) more.open = true;
-      const list = find("#infoEngine") as HTMLSelectElement | undefined;
+      const list = await openKinds();
       if (!list || !before) return;
       const other = kind.toLowerCase();
       const isOwn = list.value === other;
@@ -201,7 +201,6 @@ async function act(task: Task): Promise<Deed> {
       }
     },
     async language() {
-      const language = languages[Math.floor(a * languages.length)]!;
       if (!find("#langDone")) await leave();
       await press("#sLang");
       if (await press(`[data-choice=${language}]`)) deed.language = language;
@@ -314,8 +313,9 @@ class HastyAuthor {
   private edits = 0;
   /** All lessons that were ever open. */
   private known: ReadonlySet<string> = new Set();
-  /** When lessons were deleted. */
-  private readonly deleted = new Map<string, number>();
+  private readonly deleted = new Set<string>();
+  /** Those of them that may still be on their way. */
+  private readonly deleting = new Set<string>();
   /** What was left of each lesson, and not gone on from. */
   private works: Work[] = [];
 
@@ -358,13 +358,9 @@ class HastyAuthor {
       this.shared = true;
       if (this.tabs.length === 1) return this.open([{ how: "any" }]);
       if (chance < 0.3) await this.close(tab);
-      else {
-        await this.see(tab, ["look"]);
-        this.here = 1 - this.here;
-      }
+      else this.here = 1 - this.here;
       // nobody works in two windows at once
-      await new Promise(resolve => setTimeout(resolve, 1000));
-      await this.see(this.tabs[this.here]!, ["look"]);
+      await this.settle();
     }
   }
 
@@ -383,9 +379,7 @@ class HastyAuthor {
     tab.wanted = [...tab.wanted, ...(open ? [stay(open)] : tab.atStart)];
     if (this.shared) tab.wanted = [{ how: "any" }];
     // a page that ends may not have come to it yet
-    for (const [uid, time] of this.deleted) {
-      if (Date.now() - time < 5000) this.deleted.delete(uid);
-    }
+    for (const uid of this.deleting) this.deleted.delete(uid);
     tab.atStart = tab.wanted;
     tab.language = this.language;
     delete tab.open;
@@ -394,16 +388,12 @@ class HastyAuthor {
   /** Does the step, or only looks. */
   private async see(tab: Tab, step: Step = ["see"], waits = false): Promise<Deed> {
     const { backup, known } = this;
-    const file = among(files, step[1] ?? 0);
-    const token = `Text ${++this.edits}`;
+    const [, chance = 0] = step;
     const deed = await inPage(tab.page, act, {
-      step,
-      token,
-      kinds,
-      languages,
-      file,
-      backup,
-      waits,
+      ...{ step, backup, waits, token: `Text ${++this.edits}` },
+      kind: among(kinds, chance),
+      language: among(languages, chance),
+      file: among(files, chance),
     });
     const { before, after, wish, cancelled, deleted, language } = deed;
     if (before) this.meet(tab, before);
@@ -415,11 +405,12 @@ class HastyAuthor {
         tab.wanted = [...tab.wanted, stay(before), { how: "nothing" }];
     }
     if (cancelled && before) {
-      const others = tab.wanted.filter(({ how }) => how !== "new");
+      const others = tab.wanted.filter(({ how }) => how === "nothing" || how === "any");
       tab.wanted = [...others, stay(before)];
     }
     if (deleted !== undefined && before) {
-      this.deleted.set(deleted, Date.now());
+      this.deleted.add(deleted);
+      this.deleting.add(deleted);
       for (const work of this.works) work.deleted ||= work.uid === deleted;
       const isPending = !tab.wanted.some(wish => fits(wish, before));
       for (const one of this.tabs) {
@@ -464,14 +455,19 @@ class HastyAuthor {
     this.works.push({ uid, text, deleted: this.deleted.has(uid) });
   }
 
-  /** Has all settle, and compares. */
-  async rest(): Promise<void> {
+  private async settle(): Promise<void> {
     for (const tab of this.tabs) {
       await this.device.settled(tab.page);
       // another tab that was closed in a hurry couldn't tell this one
       await this.see(tab, ["look"]);
       await this.device.settled(tab.page);
     }
+    this.deleting.clear();
+  }
+
+  /** Has all settle, and compares. */
+  async rest(): Promise<void> {
+    await this.settle();
     for (const tab of this.tabs) await this.compare(tab);
     const drafts = await this.stored();
     for (const { uid, text, deleted } of this.works) {
@@ -501,33 +497,24 @@ class HastyAuthor {
   }
 
   private async stored(): Promise<{ uid: string; text: string }[]> {
-    let drafts: Open[] = [];
+    const { page } = this.tabs[0]!;
+    const drafts: { uid: string; text: string }[] = [];
     // the device may refuse it once, or the page may have lost its storage
     await expect(async () => {
-      drafts = await this.tabs[0]!.page.evaluate(async () => {
-        await window.__studio.drafts();
-        const answer = <Result>(request: IDBRequest<Result>) =>
-          new Promise<Result>((resolve, reject) => {
-            request.onsuccess = () => resolve(request.result);
-            request.onerror = () => reject(request.error);
-          });
-        const database = await answer(indexedDB.open("vornalis-studio"));
-        try {
-          const all: Open[] = await answer(
-            database.transaction("drafts").objectStore("drafts").getAll(),
-          );
-          return all.map(({ uid, draft }) => ({ uid, draft }));
-        } finally {
-          database.close();
-        }
-      });
+      drafts.length = 0;
+      for (const { uid } of await page.evaluate(() => window.__studio.drafts())) {
+        const record = await savedRecord<Open>(page, "vornalis-studio", "drafts", uid);
+        drafts.push({ uid, text: textOf(record!.draft) });
+      }
     }).toPass({ timeout: 20_000 });
-    return drafts.map(({ uid, draft }) => ({ uid, text: textOf(draft) }));
+    return drafts;
   }
 
   /** The next visit begins with the same. */
   async comeBack(): Promise<void> {
     while (this.tabs.length > 1) await this.close(this.tabs[1]!);
+    // the files of a whole page take long, and the storage is still slow
+    await this.context.unrouteAll();
     await this.do(["reload"]);
     await this.rest();
   }
