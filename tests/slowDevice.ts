@@ -15,7 +15,8 @@ function slowStorage(random: () => number, most: number): void {
   /** Answers come late, but in their order. */
   const late = (answer: () => void) => {
     const now = performance.now();
-    due = Math.max(due, now + random() ** 3 * most);
+    // timers of the same millisecond may ring in another order
+    due = Math.max(due + 1, now + random() ** 3 * most);
     page.lateAnswers++;
     setTimeout(() => {
       page.lateAnswers--;

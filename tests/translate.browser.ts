@@ -8,6 +8,7 @@ import { badConnection, expect, lessonOpen, openLesson, test } from "./page.ts";
 
 interface WorkbenchHook {
   state(): { target: string; status: string; page: number; shown: string[] } | null;
+  frameReady(): boolean;
   lastExport(): { name: string; text: string } | null;
 }
 
