@@ -40,8 +40,8 @@ export async function openDatabase(
   }
 }
 
-/** What each database was last asked to write. */
-const writes = new Map<string, Promise<unknown>>();
+/** For each store, when all that this page has written there so far is done. */
+const writes = new Map<string, Promise<void>>();
 
 /**
  * Runs one request on one store, over its own connection. Resolves when the transaction is
@@ -54,8 +54,8 @@ export async function transact<Result, Mode extends "readonly" | "readwrite">(
   action: (store: IDBPObjectStore<unknown, [string], string, Mode>) => Promise<Result>,
   patienceMs?: number,
 ): Promise<Result> {
+  const declared: DatabaseStore = typeof store === "string" ? [store] : store;
   const ask = async () => {
-    const declared: DatabaseStore = typeof store === "string" ? [store] : store;
     const database = await openDatabase(name, [declared], patienceMs);
     try {
       // a learner's work must outlast a dead battery, not only a closed page
@@ -77,10 +77,20 @@ export async function transact<Result, Mode extends "readonly" | "readwrite">(
       database.close();
     }
   };
-  if (mode === "readonly") return withStorage(ask);
-  // one that is tried again would otherwise undo a later one
-  const before = writes.get(name)?.catch(() => {});
-  const writing = Promise.resolve(before).then(() => withStorage(ask));
-  writes.set(name, writing);
+  // one after the other: a write that is tried again would otherwise undo a later one
+  const place = `${name}/${declared[0]}`;
+  const before = writes.get(place) ?? Promise.resolve();
+  if (mode === "readonly") {
+    await turnPatience.wait(before, patienceMs);
+    return withStorage(ask);
+  }
+  const writing = before.then(() => withStorage(ask));
+  writes.set(
+    place,
+    writing.then(
+      () => {},
+      () => {},
+    ),
+  );
   return writing;
 }
