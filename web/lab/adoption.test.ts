@@ -449,6 +449,25 @@ test("the own work has its place again also when another lesson opens in the mid
   expect(editors.at(-1)?.design).toBe(1);
 });
 
+test("saved work comes back with what was saved while another lesson was still opening", async () => {
+  const { app } = pagelessLab();
+  await open(app, buildLesson("first"));
+  await setMode(app, "guided");
+  setParam(app, "mass", 3);
+  await app.work.saveProject();
+  const later = new Promise<[]>(resolve => setTimeout(() => resolve([]), 500));
+  vi.spyOn(app.library, "forPack").mockReturnValueOnce(later);
+  const opened = app.importBytes(buildLesson("second"));
+  await vi.advanceTimersByTimeAsync(100);
+  const loaded = app.work.loadProject();
+  await vi.advanceTimersByTimeAsync(100);
+  setParam(app, "mass", 4);
+  await app.work.saveProject();
+  await vi.advanceTimersByTimeAsync(5000);
+  await Promise.all([opened, loaded]);
+  expect([app.pack?.manifest.id, app.params.mass]).toEqual(["org.vornalis.test.first", 4]);
+});
+
 test.each([
   ["", buildLesson("first")],
   [" on an earlier edition", corrected],
