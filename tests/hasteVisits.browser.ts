@@ -47,8 +47,8 @@ const committed = { waitUntil: "commit" } as const;
 const langs = ["en", "ru", "ar", "sw"];
 
 const actions = {
-  ...{ choose: 10, again: 4, library: 4, lessonFile: 2, project: 4, goOn: 3, address: 1 },
-  ...{ back: 5, forward: 2, language: 4, edit: 18, undo: 4, redo: 2, save: 3, run: 3, away: 3 },
+  ...{ choose: 12, again: 8, library: 3, lessonFile: 2, project: 6, goOn: 3, address: 1 },
+  ...{ back: 6, forward: 3, language: 4, edit: 30, undo: 6, redo: 3, save: 3, run: 3, away: 3 },
   ...{ reload: 2, close: 1 },
 };
 
@@ -137,9 +137,10 @@ function handInPage(): void {
       }
     };
     board?.focus();
+    for (let i = 0; i < how * 7; i++) key("PageDown");
     // some things belong to the task and can't be moved
     for (let tries = 0; tries < 16 && design() === before; tries++) {
-      for (let i = 0; i <= how * 4; i++) key("PageDown");
+      key("PageDown");
       key("g");
       key(["ArrowLeft", "ArrowRight", "ArrowUp", "ArrowDown"][(how * 97 + tries) & 3]!);
       key("Enter");
@@ -276,9 +277,11 @@ class HastyVisit {
       await visit.prepare();
       visit.device = await SlowDevice.on(context, seed);
       visit.page = await context.newPage();
-      await visit.visit();
+      // each seed begins with the next lesson
+      await visit.visit(lessons[seed % lessons.length]);
       for (const [action, pause = 0, ...chance] of steps) {
         await visit[action](...chance);
+        visit.check(await visit.seen(), `after ${action}`);
         await visit.page.waitForTimeout(pause ** 3 * 1000);
       }
       await visit.compare();
@@ -323,7 +326,7 @@ class HastyVisit {
   ): Promise<Result | undefined> {
     for (let tries = 0; ; ) {
       const done = await doing();
-      if (done !== undefined || tries > 60) return done;
+      if (done !== undefined || tries > 30) return done;
       if (await this.seen()) tries++;
       await this.page.waitForTimeout(30);
     }
@@ -366,8 +369,9 @@ class HastyVisit {
   }
 
   /** Looks at a classmate's work. */
-  async project(which = 0): Promise<void> {
-    const lesson = among(lessons, which);
+  async project(which = 0, own = 0): Promise<void> {
+    const open = own < 0.5 ? await this.openLesson() : undefined;
+    const lesson = open ?? among(lessons, which);
     files++;
     const file = lesson.change(this.starts.get(lesson)!);
     const project = {
@@ -491,7 +495,7 @@ class HastyVisit {
       return;
     const lesson = this.lessonOf(edit.after.sha256)!;
     this.works.set(lesson, replaced.own);
-    this.looked.set(lesson, [replaced.file]);
+    this.looked.get(lesson)!.push(replaced.file);
     if (this.wish.lessons.includes(lesson) && !this.wish.file) this.wish.back = true;
   }
 
@@ -501,6 +505,7 @@ class HastyVisit {
 
   private note(edit: Edit | undefined): void {
     if (!edit || isDeepStrictEqual(edit.before.work, edit.after.work)) return;
+    this.check(edit.before, "before an edit");
     const lesson = this.lessonOf(edit.after.sha256)!;
     this.made(lesson, edit.before.work, edit.after.work);
     if (lesson !== experiment) this.latest = lesson;
@@ -511,11 +516,18 @@ class HastyVisit {
     const { wish, works } = this;
     const isBefore = (file: State | undefined) => isDeepStrictEqual(file, before);
     const looked = this.looked.get(lesson) ?? [];
-    if (looked.some(isBefore)) this.replaced = { file: before, own: works.get(lesson)! };
+    if (looked.some(isBefore)) {
+      const own = works.get(lesson)!;
+      // a lesson's start is no work
+      this.replaced = own[0] === this.starts.get(lesson) ? undefined : { file: before, own };
+    }
     // one that is still on its way will be shown all the same
     const coming = wish.lessons.includes(lesson) && !isBefore(wish.file) ? wish.file : undefined;
     if (wish.lessons.includes(lesson)) wish.file = coming;
-    this.looked.set(lesson, coming ? [coming] : []);
+    this.looked.set(
+      lesson,
+      looked.filter(file => !isBefore(file)),
+    );
     works.set(lesson, [after]);
   }
 
@@ -533,7 +545,10 @@ class HastyVisit {
         if (wanted.length > 0) expect(wanted, `the open lesson ${when}`).toContain(open?.name);
         else expect(now?.covered, `the library is shown ${when}`).toBe(true);
         if (this.lang) expect(now?.lang, `the language ${when}`).toBe(this.lang);
-        if (open) this.compareWork(open, now!.work, when);
+        if (!open) return;
+        const { file, back } = this.wish;
+        if (back) this.check(now, when);
+        else this.compareWork(now!, file ? [file] : this.works.get(open)!, when);
       }).toPass({ timeout: 60_000 });
     };
     await compareOpen("when all has settled");
@@ -547,12 +562,17 @@ class HastyVisit {
     expect(this.errors).toEqual([]);
   }
 
-  private compareWork(lesson: Lesson, shown: State, when: string): void {
-    const { file, back } = this.wish;
-    const looked = back ? (this.looked.get(lesson) ?? []) : [];
-    const possible = file ? [file] : [...this.works.get(lesson)!, ...looked];
-    if (possible.some(state => isDeepStrictEqual(state, shown))) return;
-    expect(shown, `"${lesson.name}" ${when}`).toEqual(possible[0]);
+  /** Whatever lesson is open, wanted or not, shows the latest work on it or a file that was looked at. */
+  private check(now: Seen | undefined, when: string): void {
+    const lesson = now && this.lessonOf(now.sha256);
+    if (!lesson) return;
+    const looked = this.looked.get(lesson) ?? [];
+    this.compareWork(now, [...this.works.get(lesson)!, ...looked], when);
+  }
+
+  private compareWork({ sha256, work }: Seen, possible: readonly State[], when: string): void {
+    if (possible.some(state => isDeepStrictEqual(state, work))) return;
+    expect(work, `"${this.lessonOf(sha256)?.name}" ${when}`).toEqual(possible[0]);
   }
 }
 
