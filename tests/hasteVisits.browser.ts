@@ -5,9 +5,9 @@ import { test } from "./page.ts";
 import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand.ts";
 import { inPage, SlowDevice } from "./slowDevice.ts";
 
-// An impatient learner on a slow device, who waits for nothing but that a control is there. Once all has
-// settled, the lesson is open that was asked for last, in the language that was chosen last, and what was
-// made in each lesson is there.
+// An impatient learner on a slow device, who waits for nothing but that a control is there. At any time the
+// open lesson shows the latest work on it. Once all has settled, that is the lesson that was asked for last,
+// in the language that was chosen last, and what was made in the others is there, too.
 //
 // `SEED=1 RUNS=50 STEPS=30 npx playwright test hasteVisits` searches on. A failure prints the steps that it
 // needs; they can be given as REPLAY, with the same SEED. What fails now and then has found a race.
@@ -243,6 +243,7 @@ interface Wish {
 
 class HastyVisit {
   private page!: Page;
+  private device!: SlowDevice;
   private readonly errors: string[];
   private wish: Wish = { lessons: [] };
   /** Unknown after saved work has brought its own. */
@@ -260,10 +261,7 @@ class HastyVisit {
   /** The lesson in which something was saved last. */
   private latest = experiment;
 
-  private constructor(
-    private readonly context: BrowserContext,
-    private device: SlowDevice,
-  ) {
+  private constructor(private readonly context: BrowserContext) {
     this.errors = errorsIn(context);
     context.on("dialog", dialog => dialog.accept());
   }
@@ -272,7 +270,7 @@ class HastyVisit {
     const { baseURL } = test.info().project.use;
     const context = await browser.newContext({ baseURL: baseURL!, serviceWorkers: "block" });
     await context.addInitScript(handInPage);
-    const visit = new HastyVisit(context, undefined as never);
+    const visit = new HastyVisit(context);
     try {
       await visit.prepare();
       visit.device = await SlowDevice.on(context, seed);
@@ -334,12 +332,16 @@ class HastyVisit {
 
   // To a lesson
 
+  private async ask(lesson: Lesson, asking: () => Promise<true | undefined>): Promise<void> {
+    if (await this.reach(asking)) this.wish = { lessons: [lesson] };
+  }
+
   async choose(which = 0, twice = 0): Promise<void> {
     const lesson = among(lessons, which);
-    const times = twice < 0.2 ? 2 : 1;
-    const given = [lesson.file, times] as const;
-    if (await this.reach(() => inPage(this.page, ([file, times]) => hand.list(file, times), given)))
-      this.wish = { lessons: [lesson] };
+    const given = [lesson.file, twice < 0.2 ? 2 : 1] as const;
+    await this.ask(lesson, () =>
+      inPage(this.page, ([file, times]) => hand.list(file, times), given),
+    );
   }
 
   async again(): Promise<void> {
@@ -349,23 +351,20 @@ class HastyVisit {
 
   async library(which = 0): Promise<void> {
     const lesson = among(lessons, which);
-    const { file, group } = lesson;
-    if (
-      await this.reach(() =>
-        inPage(this.page, ({ file, group }) => hand.library(file, group), { file, group }),
-      )
-    )
-      this.wish = { lessons: [lesson] };
+    const given = [lesson.file, lesson.group] as const;
+    await this.ask(lesson, () =>
+      inPage(this.page, ([file, group]) => hand.library(file, group), given),
+    );
   }
 
-  private openFile(name: string, bytes: Buffer): Promise<true | undefined> {
+  private chooseFile(name: string, bytes: Buffer): Promise<true | undefined> {
     const given = [name, bytes.toString("base64")] as const;
-    return this.reach(() => inPage(this.page, ([name, text]) => hand.file(name, text), given));
+    return inPage(this.page, ([name, text]) => hand.file(name, text), given);
   }
 
   async lessonFile(which = 0): Promise<void> {
     const lesson = among(lessons, which);
-    if (await this.openFile(lesson.file, lesson.bytes)) this.wish = { lessons: [lesson] };
+    await this.ask(lesson, () => this.chooseFile(lesson.file, lesson.bytes));
   }
 
   /** Looks at a classmate's work. */
@@ -382,7 +381,8 @@ class HastyVisit {
       pack: lesson.bytes.toString("base64"),
     };
     const text = JSON.stringify({ format: "vornalis-project", version: 1, project });
-    if (!(await this.openFile("classmate.vornproject", Buffer.from(text)))) return;
+    const bytes = Buffer.from(text);
+    if (!(await this.reach(() => this.chooseFile("classmate.vornproject", bytes)))) return;
     this.wish = { lessons: [lesson], file };
     this.looked.set(lesson, [...(this.looked.get(lesson) ?? []), file]);
   }
