@@ -916,7 +916,15 @@ test("saved work comes back in the language that was chosen last, a project file
   const file = encodeProject(currentProject(app));
   vi.stubGlobal("localStorage", new TabStorage());
   saveLanguageChoice("ru");
-  app.lang = "ru";
+  const { checkPack } = app;
+  app.checkPack = bytes => {
+    // its texts may come only now
+    app.lang = "ru";
+    return checkPack(bytes);
+  };
+  await app.work.loadProject();
+  expect(app.lang).toBe("ru");
+  app.checkPack = checkPack;
   await app.work.loadProject();
   expect(app.lang).toBe("ru");
   await app.importBytes(file);
