@@ -35,6 +35,17 @@ export function builtEdition(name: string): Edition {
   return { ...entry, bytes: readFileSync(`public/packs/${entry.file}`) };
 }
 
+/** A classmate's project file with the work on the lesson. */
+export function projectFile({ bytes }: Edition, work: object): Buffer {
+  const project = {
+    ...{ version: 2, savedAt: "2026-03-01T08:00:00.000Z", lang: "en", viewMode: "persp" },
+    ...{ low: false, speed: 1, edits: {}, parameters: {}, fromLibrary: true },
+    pack: bytes.toString("base64"),
+    ...work,
+  };
+  return Buffer.from(JSON.stringify({ format: "vornalis-project", version: 1, project }));
+}
+
 /** The lesson after its author has changed something in it. */
 export function newerEdition(
   edition: Edition,

@@ -1,5 +1,11 @@
 import { type Browser, type BrowserContext, expect, type Page } from "@playwright/test";
-import { builtEdition, type Edition, LessonServer, newerEdition } from "./lessonEditions.ts";
+import {
+  builtEdition,
+  type Edition,
+  LessonServer,
+  newerEdition,
+  projectFile,
+} from "./lessonEditions.ts";
 import { test } from "./page.ts";
 import { among, errorsIn, playSteps, randomSteps, type Step } from "./randomHand.ts";
 import { RandomLearner } from "./randomLearner.ts";
@@ -72,14 +78,9 @@ function classmates(edition: Edition, start: unknown, chance: number) {
   if (last) last.x -= value;
   const parameters = { ...(start as object), mass: value };
   const shown = last ? design : parameters;
-  const project = {
-    ...{ version: 2, savedAt: `20${value}6-03-01T08:00:00.000Z`, lang: "en", viewMode: "persp" },
-    ...{ low: false, speed: 1, edits: {}, parameters: last ? {} : parameters },
-    ...{ pack: edition.bytes.toString("base64"), fromLibrary: true },
-    ...(last && { builder: { design, challenges: {}, mode: "build" } }),
-  };
-  const text = JSON.stringify({ format: "vornalis-project", version: 1, project });
-  return { shown, buffer: Buffer.from(text) };
+  const savedAt = `20${value}6-03-01T08:00:00.000Z`;
+  const work = last ? { builder: { design, challenges: {}, mode: "build" } } : { parameters };
+  return { shown, buffer: projectFile(edition, { savedAt, ...work }) };
 }
 
 /** Runs in each page: a clock that can be put forward and back, and a device that can be full. */
