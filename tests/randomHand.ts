@@ -60,8 +60,10 @@ export async function playSteps<Action extends string>(
         () => false,
         () => true,
       );
+    // before the search, which takes so long that the test seems to hang
+    console.log(String(error));
     if (RUNS !== undefined) played = await shortened(played, fails);
-    console.log(`${error}\n${name} REPLAY='${JSON.stringify(played)}'`);
+    console.log(`${name} REPLAY='${JSON.stringify(played)}'`);
     throw error;
   }
 }
