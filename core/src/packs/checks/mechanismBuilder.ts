@@ -103,7 +103,7 @@ function checkSpots(review: PackReview, { spots }: MechanismPaletteItem, where: 
 
 function lengthFaults({ type, length }: MechanismPaletteItem): string[] {
   if (type !== "link") return length ? [`${type} has no length`] : [];
-  if (!length) return ["a link needs a length specification"];
+  if (!length) return ["a link needs a length"];
   const faults: string[] = [];
   const { default: initial, min, max, defaults = [] } = length;
   const { shortest, longest } = linkLengths;
