@@ -1,7 +1,6 @@
 import type { LessonPack } from "../../core/src/lesson/pack.ts";
 import { messageOf } from "../../core/src/protocol/error.ts";
 import { labText } from "../i18n/labTexts.ts";
-import { automatic, readLanguageChoice } from "../i18n/languageChoice.ts";
 import { pickLocalizedKey } from "../i18n/languageTags.ts";
 import { byId, setAttribute } from "../page/dom.ts";
 import {
@@ -381,10 +380,8 @@ export class SavedWork {
     const previous = store instanceof NativeProjectStore && store.lastLoad.source === "previous";
     // what was built since and found no room goes on
     const isOlder = app.editor && this.unsavedOn(project);
-    // the work was saved in the language of its time, and another may have been chosen since
-    const { lang } = readLanguageChoice() === automatic ? project : app;
     await app.importBytes(project.pack, "saved project", {
-      ...(isOlder ? { resume: true } : { project: { ...project, lang } }),
+      ...(isOlder ? { resume: true } : { project }),
       history,
       turn,
       opened: () => app.setStatus(labText(app.lang, previous ? "restoredPrevious" : "loaded")),
