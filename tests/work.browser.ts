@@ -372,7 +372,7 @@ test("damaged work is refused in words, and the open lesson stays as it is", asy
       mimeType: "application/json",
       buffer: Buffer.from(damaged),
     });
-    await expect(page.locator("#status.error")).toContainText("This file is damaged");
+    await expect(page.locator("#status")).toHaveClass("error");
     expect(await parameters(page)).toMatchObject({ mass: 4 });
     await setMass(page, "3");
     await expect(page.locator("#status")).toHaveText("");

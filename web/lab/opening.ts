@@ -195,12 +195,11 @@ export function looksLikeJson(bytes: Uint8Array): boolean {
 }
 
 function jsonFormatOf(bytes: Uint8Array): unknown {
-  const text = new TextDecoder().decode(bytes);
   try {
-    return (parseChosenJson(text) as { format?: unknown }).format;
+    return (parseChosenJson(new TextDecoder().decode(bytes)) as { format?: unknown }).format;
   } catch {
-    // a file that was cut short still begins with it
-    return /^\s*\{\s*"format"\s*:\s*"([^"]*)"/.exec(text)?.[1];
+    // the translation import says what is wrong with it
+    return undefined;
   }
 }
 
