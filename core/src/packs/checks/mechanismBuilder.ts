@@ -103,7 +103,7 @@ function checkSpots(review: PackReview, { spots }: MechanismPaletteItem, where: 
 
 function lengthFaults({ type, length }: MechanismPaletteItem): string[] {
   if (type !== "link") return length ? [`${type} has no length`] : [];
-  if (!length) return ["a link needs a length"];
+  if (!length) return ["a link needs a length specification"];
   const faults: string[] = [];
   const { default: initial, min, max, defaults = [] } = length;
   const { shortest, longest } = linkLengths;
