@@ -93,6 +93,7 @@ const storageKeys = new Map<string, LabKey>([
   ["full", "saveNoRoom"],
   ["none", "saveNoStorage"],
   ["silent", "saveNoStorage"],
+  ["damaged", "saveDamaged"],
 ]);
 
 /** Why the device didn't keep the work or give it back, in the learner's words where there are any. */
