@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
-import { joinNames, nameWithValue } from "../i18n/languageTags.ts";
 import {
   canonicalLanguageTag,
   directionArrow,
+  joinNames,
   joinPath,
   languageInfo,
   languageParents,
   matchPreferredLanguage,
+  nameWithValue,
   pickLocalized,
   placeholderNames,
   readableTexts,
